@@ -1,0 +1,38 @@
+# Sourced by ./run and ./test: installs what is missing and builds. Silent when there is nothing to do.
+
+packages=(
+  # the program
+  g++ cmake ninja-build mold pkg-config
+  libgtkmm-4.0-dev libsqlitecpp-dev libexpected-dev libfmt-dev libhowardhinnant-date-dev nlohmann-json3-dev
+  libcurl4-openssl-dev libssl-dev libqrencode-dev
+  xdg-utils adwaita-icon-theme librsvg2-common fonts-dejavu-core
+  # its tests
+  libgtest-dev xvfb xauth openssl locales
+)
+
+install_packages() {
+  local missing
+  missing=$(comm -23 <(printf '%s\n' "${packages[@]}" | sort) \
+    <(dpkg-query -W -f '${db:Status-Status} ${Package}\n' | sed -n 's/^installed //p' | sort))
+  [ -z "$missing" ] && return
+  local as_root=()
+  [ "$(id -u)" = 0 ] || as_root=(sudo)
+  echo "Installing: ${missing//$'\n'/ }" >&2
+  {
+    "${as_root[@]}" apt-get update -qq
+    # shellcheck disable=SC2086
+    DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq --no-install-recommends $missing
+  } >&2
+}
+
+# build PRESET FOLDER TARGET...: the progress goes to standard error.
+build() {
+  local preset=$1 folder=$2 said
+  shift 2
+  if [ ! -f "$folder/build.ninja" ]; then
+    said=$(cd "$root" && cmake --preset "$preset" 2>&1) || { echo "$said" >&2; exit 1; }
+  fi
+  ninja -C "$folder" "$@" | sed -u '/Entering directory\|Re-checking globbed\|no work to do/d' >&2
+}
+
+install_packages

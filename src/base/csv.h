@@ -1,0 +1,66 @@
+#pragma once
+
+#include <algorithm>
+#include <concepts>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <vector>
+
+#include <fmt/format.h>
+
+#include "base/json.h"
+#include "base/numbers.h"
+#include "base/record.h"
+
+// Described records as CSV: a line of field names, then a line a record, cells separated by commas.
+namespace base::csv {
+
+// The cell, in quotes only where a comma, a quote or a line break in it asks for them.
+std::string cell(std::string_view text);
+
+namespace detail {
+
+// A value's cell text is its JSON form without the quotes, save that no number is lost.
+template <class Value>
+std::string cell_text(const Value& value) {
+  if constexpr (json::detail::is_optional<Value>) {
+    return value ? cell_text(*value) : std::string();
+  } else if constexpr (std::floating_point<Value>) {
+    return numbers::shortest(value);
+  } else {
+    const json::Json written = json::write(value);
+    return written.is_string() ? written.get<std::string>() : written.dump();
+  }
+}
+
+}  // namespace detail
+
+// Nothing for no records. A column that is left out when absent appears once any record has it.
+template <Described Record>
+std::string write(const std::vector<Record>& records) {
+  if (records.empty()) return {};
+  std::vector<bool> shown;
+  for_each_field<Record>([&](const auto& field) {
+    const auto present = [&](const Record& record) { return !json::write(record.*field.member).is_null(); };
+    shown.push_back(field.absent == Absent::written || std::any_of(records.begin(), records.end(), present));
+  });
+  std::string text;
+  const auto line = [&](const auto& cell_of) {
+    std::size_t place = 0;
+    std::string_view separator;
+    for_each_field<Record>([&](const auto& field) {
+      if (!shown[place++]) return;
+      text += separator;
+      text += cell(cell_of(field));
+      separator = ",";
+    });
+    text += '\n';
+  };
+  line([](const auto& field) { return std::string(field.name); });
+  for (const Record& record : records)
+    line([&](const auto& field) { return detail::cell_text(record.*field.member); });
+  return text;
+}
+
+}  // namespace base::csv

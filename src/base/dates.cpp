@@ -1,0 +1,79 @@
+#include "base/dates.h"
+
+#include <ctime>
+
+#include <fmt/format.h>
+
+#include "base/numbers.h"
+
+namespace base::dates {
+namespace {
+
+// The number that stands at a place of a text whose length is known; every character must be a digit.
+std::optional<int> digits(std::string_view text, std::size_t at, std::size_t count) {
+  const std::string_view part = text.substr(at, count);
+  if (part.find_first_not_of("0123456789") != std::string_view::npos) return std::nullopt;
+  return numbers::parse<int>(part);
+}
+
+}  // namespace
+
+std::optional<Date> parse_date(std::string_view text) {
+  if (text.size() != 10 || text[4] != '-' || text[7] != '-') return std::nullopt;
+  const auto year = digits(text, 0, 4), month = digits(text, 5, 2), day = digits(text, 8, 2);
+  if (!year || !month || !day) return std::nullopt;
+  const Date value = date::year(*year) / *month / *day;
+  if (!value.ok()) return std::nullopt;
+  return value;
+}
+
+std::optional<Time> parse_time(std::string_view text) {
+  if (text.size() != 5 || text[2] != ':') return std::nullopt;
+  const auto hour = digits(text, 0, 2), minute = digits(text, 3, 2);
+  if (!hour || !minute || *hour > 23 || *minute > 59) return std::nullopt;
+  return Time{std::chrono::hours(*hour) + std::chrono::minutes(*minute)};
+}
+
+std::optional<DateTime> parse_datetime(std::string_view text, char separator) {
+  if (text.size() != 19 || text[10] != separator || text[16] != ':') return std::nullopt;
+  const auto day = parse_date(text.substr(0, 10));
+  const auto time = parse_time(text.substr(11, 5));
+  const auto second = digits(text, 17, 2);
+  if (!day || !time || !second || *second > 59) return std::nullopt;
+  return date::local_days(*day) + time->since_midnight + std::chrono::seconds(*second);
+}
+
+std::string format(Date value) {
+  return fmt::format("{:04}-{:02}-{:02}", static_cast<int>(value.year()), static_cast<unsigned>(value.month()),
+                     static_cast<unsigned>(value.day()));
+}
+
+std::string format(Time value) {
+  const auto minutes = value.since_midnight.count();
+  return fmt::format("{:02}:{:02}", minutes / 60, minutes % 60);
+}
+
+std::string format(DateTime value, char separator) {
+  const auto day = date::floor<date::days>(value);
+  const date::hh_mm_ss time(value - day);
+  return fmt::format("{}{}{:02}:{:02}:{:02}", format(Date(day)), separator, time.hours().count(), time.minutes().count(),
+                     time.seconds().count());
+}
+
+std::string shown(Date value) {
+  return fmt::format("{:02}.{:02}.{:04}", static_cast<unsigned>(value.day()), static_cast<unsigned>(value.month()),
+                     static_cast<int>(value.year()));
+}
+
+DateTime now() {
+  const std::time_t clock = std::time(nullptr);
+  std::tm local{};
+  localtime_r(&clock, &local);
+  const Date day = date::year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
+  return date::local_days(day) + std::chrono::hours(local.tm_hour) + std::chrono::minutes(local.tm_min) +
+         std::chrono::seconds(local.tm_sec);
+}
+
+Date today() { return Date(date::floor<date::days>(now())); }
+
+}  // namespace base::dates

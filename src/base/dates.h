@@ -1,0 +1,37 @@
+#pragma once
+
+#include <chrono>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include <date/date.h>
+
+// Calendar dates and wall-clock times, which are stored without a time zone.
+namespace base::dates {
+
+using Date = date::year_month_day;
+using DateTime = date::local_seconds;
+
+// Time of day, as minutes since midnight.
+struct Time {
+  std::chrono::minutes since_midnight{};
+  auto operator<=>(const Time&) const = default;
+};
+
+// "2024-03-07", "2024-03-07 09:05:00" and "09:05", whole and exact. The separator of date and time is the caller's.
+std::optional<Date> parse_date(std::string_view text);
+std::optional<DateTime> parse_datetime(std::string_view text, char separator = ' ');
+std::optional<Time> parse_time(std::string_view text);
+
+std::string format(Date value);
+std::string format(DateTime value, char separator = ' ');
+std::string format(Time value);
+
+// "07.03.2024", as the interface shows dates.
+std::string shown(Date value);
+
+DateTime now();
+Date today();
+
+}  // namespace base::dates

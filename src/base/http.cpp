@@ -1,0 +1,85 @@
+#include "base/http.h"
+
+#include <memory>
+
+#include <curl/curl.h>
+#include <fmt/format.h>
+
+namespace base::http {
+namespace {
+
+template <auto release>
+struct Release {
+  template <class Handle>
+  void operator()(Handle* handle) const {
+    release(handle);
+  }
+};
+using Curl = std::unique_ptr<CURL, Release<curl_easy_cleanup>>;
+using Url = std::unique_ptr<CURLU, Release<curl_url_cleanup>>;
+using Text = std::unique_ptr<char, Release<curl_free>>;
+using Headers = std::unique_ptr<curl_slist, Release<curl_slist_free_all>>;
+
+std::string host_of(const std::string& address) {
+  const Url url(curl_url());
+  char* host = nullptr;
+  if (curl_url_set(url.get(), CURLUPART_URL, address.c_str(), 0) != CURLUE_OK ||
+      curl_url_get(url.get(), CURLUPART_HOST, &host, 0) != CURLUE_OK)
+    return {};
+  return Text(host).get();
+}
+
+std::size_t append(const char* bytes, std::size_t size, std::size_t count, void* body) {
+  static_cast<std::string*>(body)->append(bytes, size * count);
+  return size * count;
+}
+
+}  // namespace
+
+Result<Response> send(const Request& request) {
+  static const CURLcode ready = curl_global_init(CURL_GLOBAL_DEFAULT);
+  const Curl curl(ready == CURLE_OK ? curl_easy_init() : nullptr);
+  if (!curl) return fail("HTTP nicht verfügbar");
+  const std::string host = host_of(request.url);
+  if (host.empty()) return fail(fmt::format("Ungültige Adresse: {}", request.url));
+  if (host.ends_with(".invalid")) return fail(fmt::format("Kein Server eingerichtet: {}", host));
+
+  Headers headers;
+  for (const std::string& header : request.headers) {
+    curl_slist* longer = curl_slist_append(headers.get(), header.c_str());
+    static_cast<void>(headers.release());
+    headers.reset(longer);
+  }
+  Response response;
+  char reason[CURL_ERROR_SIZE] = "";
+  const auto set = [&](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
+  set(CURLOPT_URL, request.url.c_str());
+  set(CURLOPT_PROTOCOLS_STR, "http,https");
+  set(CURLOPT_CUSTOMREQUEST, request.method.c_str());
+  set(CURLOPT_HTTPHEADER, headers.get());
+  if (!request.body.empty() || request.method == "POST") {
+    set(CURLOPT_POSTFIELDSIZE_LARGE, static_cast<curl_off_t>(request.body.size()));
+    set(CURLOPT_POSTFIELDS, request.body.c_str());
+  }
+  set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.timeout.count()));
+  set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_ERRORBUFFER, &reason[0]);
+  set(CURLOPT_WRITEFUNCTION, append);
+  set(CURLOPT_WRITEDATA, &response.body);
+  if (const CURLcode outcome = curl_easy_perform(curl.get()); outcome != CURLE_OK)
+    return fail(*reason ? reason : curl_easy_strerror(outcome));
+  curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &response.status);
+  return response;
+}
+
+std::string encode(std::string_view text) {
+  std::string encoded;
+  for (const char byte : text) {
+    const bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z') ||
+                       std::string_view("-._~").find(byte) != std::string_view::npos;
+    encoded += plain ? std::string(1, byte) : fmt::format("%{:02X}", static_cast<unsigned char>(byte));
+  }
+  return encoded;
+}
+
+}  // namespace base::http

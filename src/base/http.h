@@ -1,0 +1,33 @@
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/result.h"
+
+namespace base::http {
+
+struct Request {
+  std::string method = "GET";
+  std::string url;
+  std::vector<std::string> headers = {};  // "Name: value"
+  std::string body = {};
+  std::chrono::milliseconds timeout = std::chrono::seconds(15);
+};
+
+struct Response {
+  long status = 0;
+  std::string body;
+  bool ok() const { return status >= 200 && status <= 299; }
+};
+
+// Sends the request and waits for the answer. An answer with an error status is an answer; only a request that got
+// none fails. Hosts below ".invalid" exist nowhere and fail at once, without asking the network.
+Result<Response> send(const Request& request);
+
+// The text as one segment of a path or one value of a query.
+std::string encode(std::string_view text);
+
+}  // namespace base::http

@@ -1,0 +1,31 @@
+#include "base/numbers.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+
+namespace base::numbers {
+
+std::optional<double> parse_amount(std::string_view text) {
+  std::string typed(text::trim(text));
+  std::replace(typed.begin(), typed.end(), ',', '.');
+  if (typed.starts_with('+')) typed.erase(0, 1);
+  // from_chars would also take "1e5", "inf" and "nan", which nobody types as an amount.
+  if (typed.empty() || typed.find_first_not_of("0123456789.-") != std::string::npos) return std::nullopt;
+  double value = 0;
+  const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), value);
+  if (error != std::errc{} || end != typed.data() + typed.size() || !std::isfinite(value)) return std::nullopt;
+  return value;
+}
+
+std::string shortest(double value) {
+  if (std::isnan(value)) return "NaN";
+  std::string text = fmt::format("{}", value);
+  if (std::isfinite(value) && text.find_first_of(".e") == std::string::npos) text += ".0";
+  return text;
+}
+
+}  // namespace base::numbers

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <charconv>
+#include <optional>
+#include <string>
+#include <string_view>
+
+// Reading and writing numbers without the process locale, which GTK sets to the user's own.
+namespace base::numbers {
+
+// The whole text as a decimal integer that fits T; one leading "+" is allowed.
+template <class T>
+std::optional<T> parse(std::string_view text) {
+  if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
+  T value{};
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (error != std::errc{} || end != text.data() + text.size()) return std::nullopt;
+  return value;
+}
+
+// A typed amount: blanks around it, a comma or a point before the decimals, and finite.
+std::optional<double> parse_amount(std::string_view text);
+
+// The shortest form that reads back to the same number, whole numbers with ".0".
+std::string shortest(double value);
+
+}  // namespace base::numbers

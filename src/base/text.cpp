@@ -1,0 +1,93 @@
+#include "base/text.h"
+
+#include <glib.h>
+
+#include <memory>
+
+namespace base::text {
+namespace {
+
+struct Free {
+  void operator()(char* memory) const { g_free(memory); }
+};
+using Owned = std::unique_ptr<char, Free>;
+
+Owned folded(std::string_view text) {
+  const std::string sound = valid(text);
+  const Owned normal(g_utf8_normalize(sound.data(), static_cast<gssize>(sound.size()), G_NORMALIZE_ALL));
+  return Owned(g_utf8_casefold(normal.get(), -1));
+}
+
+bool starts_character(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) != 0x80; }
+
+}  // namespace
+
+std::string_view trim(std::string_view text) {
+  const auto character_at = [&](std::size_t position) {
+    return g_utf8_get_char_validated(text.data() + position, static_cast<gssize>(text.size() - position));
+  };
+  const auto blank = [](gunichar character) { return character < 0x110000 && g_unichar_isspace(character) != 0; };
+  std::size_t begin = 0;
+  while (begin < text.size() && blank(character_at(begin))) {
+    do ++begin;
+    while (begin < text.size() && !starts_character(text[begin]));
+  }
+  std::size_t end = text.size();
+  while (end > begin) {
+    std::size_t last = end - 1;
+    while (last > begin && !starts_character(text[last])) --last;
+    if (!blank(character_at(last))) break;
+    end = last;
+  }
+  return text.substr(begin, end - begin);
+}
+
+std::size_t length(std::string_view text) {
+  std::size_t count = 0;
+  for (const char byte : text) count += starts_character(byte) ? 1 : 0;
+  return count;
+}
+
+std::string first(std::string_view text, std::size_t characters) {
+  std::size_t count = 0;
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    if (starts_character(text[at]) && count++ == characters) return std::string(text.substr(0, at));
+  }
+  return std::string(text);
+}
+
+bool same_letters(std::string_view left, std::string_view right) {
+  return std::string_view(folded(left).get()) == std::string_view(folded(right).get());
+}
+
+std::string valid(std::string_view text) {
+  const Owned sound(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
+  return sound.get();
+}
+
+std::vector<std::string> split(std::string_view text, char separator) {
+  std::vector<std::string> parts;
+  for (std::size_t begin = 0;;) {
+    const std::size_t end = text.find(separator, begin);
+    parts.emplace_back(text.substr(begin, end - begin));
+    if (end == std::string_view::npos) return parts;
+    begin = end + 1;
+  }
+}
+
+std::string join(const std::vector<std::string>& parts, std::string_view separator) {
+  std::string joined;
+  for (const std::string& part : parts) {
+    if (&part != &parts.front()) joined += separator;
+    joined += part;
+  }
+  return joined;
+}
+
+std::string replace_all(std::string text, std::string_view from, std::string_view to) {
+  for (std::size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
+    text.replace(at, from.size(), to);
+  return text;
+}
+
+}  // namespace base::text

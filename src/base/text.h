@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// Texts are UTF-8; lengths and positions count characters, not bytes.
+namespace base::text {
+
+std::string_view trim(std::string_view text);
+std::size_t length(std::string_view text);
+std::string first(std::string_view text, std::size_t characters);
+
+// Equal but for upper and lower case, in every script.
+bool same_letters(std::string_view left, std::string_view right);
+
+// The text as valid UTF-8, each unreadable byte replaced by U+FFFD.
+std::string valid(std::string_view text);
+
+std::vector<std::string> split(std::string_view text, char separator);
+std::string join(const std::vector<std::string>& parts, std::string_view separator);
+std::string replace_all(std::string text, std::string_view from, std::string_view to);
+
+}  // namespace base::text

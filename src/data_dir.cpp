@@ -1,0 +1,85 @@
+#include "data_dir.h"
+
+#include <cstdlib>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+
+namespace fs = std::filesystem;
+
+namespace data_dir {
+namespace {
+
+std::optional<fs::path> DATA_ROOT;
+std::optional<fs::path> DB_FILE_OVERRIDE;
+
+// A value that is no UTF-8 counts as absent.
+std::optional<std::string> variable(const std::string& name) {
+  const char* value = std::getenv(name.c_str());
+  if (!value || base::text::valid(value) != value) return std::nullopt;
+  return value;
+}
+
+// Where this platform keeps a user's data.
+std::optional<fs::path> platform_root() {
+  if (const auto data = variable("XDG_DATA_HOME"); data && fs::path(*data).is_absolute()) return *data;
+  if (const auto home = variable("HOME"); home && fs::path(*home).is_absolute()) return fs::path(*home) / ".local/share";
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<fs::path> read_override(const std::string& name) {
+  auto value = variable(name);
+  if (!value) value = variable(base::text::replace_all(name, "KESTROWANDELIN", "KESTTROWANDELIN"));
+  if (!value || !fs::path(*value).is_absolute()) return std::nullopt;
+  return *value;
+}
+
+fs::path default_root() {
+  if (const auto root = read_override("KESTROWANDELIN_DATA_ROOT")) return *root;
+  if (const auto file = read_override("KESTROWANDELIN_DB"); file && file->has_relative_path()) return file->parent_path();
+  if (const auto local = variable("LOCALAPPDATA")) return fs::path(*local) / "Kestrowandelin";
+  if (const auto profile = variable("USERPROFILE")) return fs::path(*profile) / "AppData" / "Local" / "Kestrowandelin";
+  if (const auto data = platform_root()) return *data / "Kestrowandelin";
+  return "kestrowandelin";
+}
+
+fs::path init() {
+  if (DATA_ROOT) return *DATA_ROOT;
+  std::error_code error;
+  // Absolute, so that the path still names the folder once it is the current one.
+  fs::path root = fs::absolute(default_root(), error);
+  if (error) root = default_root();
+  fs::create_directories(root, error);
+  if (error) {
+    fmt::print(stderr,
+               "[Kestrowandelin] Konnte den Datenordner nicht anlegen:\n  {}\n  Fehler: {}\n\nDer Ordner muss existieren "
+               "und schreibbar sein, sonst kann die Datenbank geöffnet werden.\n",
+               root.string(), error.message());
+    std::exit(1);
+  }
+  fs::current_path(root, error);
+  if (error)
+    fmt::print(stderr,
+               "[Kestrowandelin] Hinweis: chdir nach {} fehlgeschlagen: {} (relative Pfade verwenden das "
+               "Startverzeichnis).\n",
+               root.string(), error.message());
+  DATA_ROOT = root;
+  return root;
+}
+
+std::optional<fs::path> root() { return DATA_ROOT; }
+
+fs::path db_path() {
+  if (DB_FILE_OVERRIDE) return *DB_FILE_OVERRIDE;
+  if (const auto file = read_override("KESTROWANDELIN_DB")) return *file;
+  return (DATA_ROOT ? *DATA_ROOT : default_root()) / "kestrowandelin.db";
+}
+
+void set_db_file_override(const fs::path& file) {
+  if (!DB_FILE_OVERRIDE) DB_FILE_OVERRIDE = file;
+}
+
+}  // namespace data_dir

@@ -1,0 +1,91 @@
+#include "db/config_db.h"
+
+#include <algorithm>
+
+#include "db/key_values.h"
+
+namespace db::config_db {
+namespace {
+
+constexpr char table[] = "app_config";
+
+struct Group {
+  std::string category;
+  std::vector<std::string> keys;
+};
+
+const std::vector<Group>& menu() {
+  static const std::vector<Group> groups = {
+      {"Übersicht", {"analytics", "news"}},
+      {"Stammdaten", {"patients", "patient_detail", "global_patient", "staff", "payer_admin"}},
+      {"Dokumentation", {"docs", "reports", "sis", "wound", "vital_signs", "medication"}},
+      {"Abrechnung",
+       {"billing", "dta", "kassenanbindung", "prescriptions", "service_catalog", "budget_monitor", "approvals"}},
+      {"Planung",
+       {"calendar", "deployment", "dienstplan", "route_optimization", "beratungsbesuch", "pinnwand", "pflegegradantrag",
+        "mdk_vorbereitung", "tasks"}},
+      {"Qualität & Verwaltung",
+       {"quality_management", "archiving", "backup", "data_export", "data_import", "inventory"}},
+      {"System", {"settings", "ti", "sync_config", "site_config", "user_admin"}}};
+  return groups;
+}
+
+std::string switch_of(const std::string& menu_key) { return "sidebar_visible_" + menu_key; }
+
+}  // namespace
+
+Result<ConfigDb> ConfigDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    ConfigDb store(take(open_connection(file)));
+    key_values::create(*store.connection_, table);
+    // Asked first, since even an ignored insert waits for the write lock, and this store is opened all the time.
+    std::vector<std::string> missing;
+    for (const std::string& key : SidebarEntries::all())
+      if (!key_values::get(*store.connection_, table, switch_of(key))) missing.push_back(switch_of(key));
+    if (missing.empty()) return store;
+    SQLite::Transaction all_at_once(*store.connection_);
+    for (const std::string& key : missing)
+      execute(*store.connection_, "INSERT OR IGNORE INTO app_config (key, value) VALUES (?1, 'true')", key);
+    all_at_once.commit();
+    return store;
+  });
+}
+
+Result<std::optional<std::string>> ConfigDb::get(const std::string& key) const {
+  return attempt([&] { return key_values::get(*connection_, table, key); });
+}
+
+Result<> ConfigDb::set(const std::string& key, const std::string& value) {
+  return attempt([&] { key_values::set(*connection_, table, key, value); });
+}
+
+Result<bool> ConfigDb::get_bool(const std::string& key) const {
+  return get(key).map([](const auto& value) { return !value || *value == "true" || *value == "1"; });
+}
+
+Result<> ConfigDb::set_bool(const std::string& key, bool value) { return set(key, value ? "true" : "false"); }
+
+bool ConfigDb::is_sidebar_visible(const std::string& menu_key) const {
+  return get_bool(switch_of(menu_key)).value_or(true);
+}
+
+Result<> ConfigDb::set_sidebar_visible(const std::string& menu_key, bool visible) {
+  return set_bool(switch_of(menu_key), visible);
+}
+
+const std::vector<std::string>& SidebarEntries::all() {
+  static const std::vector<std::string> keys = [] {
+    std::vector<std::string> in_order;
+    for (const Group& group : menu()) in_order.insert(in_order.end(), group.keys.begin(), group.keys.end());
+    return in_order;
+  }();
+  return keys;
+}
+
+std::string SidebarEntries::category(std::string_view key) {
+  for (const Group& group : menu())
+    if (std::find(group.keys.begin(), group.keys.end(), key) != group.keys.end()) return group.category;
+  return "Sonstiges";
+}
+
+}  // namespace db::config_db

@@ -1,0 +1,93 @@
+#include "db/database.h"
+
+#include <fmt/format.h>
+#include <sqlite3.h>
+
+#include "base/text.h"
+
+namespace db {
+
+base::Error error_of(const std::exception& thrown) {
+  if (const auto* failure = dynamic_cast<const base::Failure*>(&thrown)) return failure->error();
+  if (const auto* refused = dynamic_cast<const SQLite::Exception*>(&thrown))
+    return {refused->what(), refused->getExtendedErrorCode()};
+  return {thrown.what()};
+}
+
+Result<Connection> open_connection(const std::filesystem::path& file) {
+  return attempt([&] {
+    const int flags = SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE | SQLite::OPEN_URI | SQLite::OPEN_NOMUTEX;
+    auto connection = std::make_unique<SQLite::Database>(file.string(), flags);
+    sqlite3_extended_result_codes(connection->getHandle(), 1);
+    connection->setBusyTimeout(5000);
+    connection->exec("PRAGMA foreign_keys = ON");
+    return connection;
+  });
+}
+
+bool has_table(SQLite::Database& connection, const std::string& table) {
+  return query(connection, "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?1", table).executeStep();
+}
+
+bool has_column(SQLite::Database& connection, const std::string& table, const std::string& column) {
+  return query(connection, "SELECT 1 FROM pragma_table_info(?1) WHERE name = ?2", table, column).executeStep();
+}
+
+void add_missing_column(SQLite::Database& connection, const std::string& table, const std::string& declaration) {
+  if (has_column(connection, table, declaration.substr(0, declaration.find(' ')))) return;
+  connection.exec("ALTER TABLE " + table + " ADD COLUMN " + declaration);
+}
+
+std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection, const std::string& sql) {
+  try {
+    return SQLite::Statement(connection, sql);
+  } catch (const std::exception& refused) {
+    fmt::print(stderr, "[db] prepare failed (degraded to empty): {}\n", refused.what());
+    return std::nullopt;
+  }
+}
+
+std::vector<PatientName> load_patients_simple(SQLite::Database& connection) {
+  std::vector<PatientName> patients;
+  auto rows = prepare_resilient(connection, "SELECT id, first_name, last_name FROM patients ORDER BY last_name");
+  if (!rows) return patients;
+  try {
+    while (rows->executeStep()) {
+      const auto id = readable_value_at<std::int64_t>(*rows, 0);
+      const auto first_name = readable_value_at<std::string>(*rows, 1);
+      const auto last_name = readable_value_at<std::string>(*rows, 2);
+      if (id && first_name && last_name) patients.push_back({*id, *first_name, *last_name});
+    }
+  } catch (const SQLite::Exception&) {
+    // What was read up to here is still a useful pick list.
+  }
+  return patients;
+}
+
+std::string insert_into(const std::string& table, const std::vector<std::string>& columns) {
+  return fmt::format("INSERT INTO {} ({}) VALUES (:{})", table, base::text::join(columns, ", "),
+                     base::text::join(columns, ", :"));
+}
+
+std::string update_by_id(const std::string& table, const std::vector<std::string>& columns) {
+  std::string changes;
+  for (const std::string& column : columns) changes += (changes.empty() ? "" : ", ") + column + " = :" + column;
+  return fmt::format("UPDATE {} SET {} WHERE id = :id", table, changes);
+}
+
+namespace detail {
+
+void refuse(const SQLite::Column& column, int place, const char* expected) {
+  const std::string found = column.isNull() ? "NULL" : column.isBlob() ? "Binärdaten" : '"' + column.getString() + '"';
+  throw base::Failure({fmt::format("Spalte {} ({}): {} erwartet, {} gefunden", place, column.getName(), expected, found),
+                       SQLITE_MISMATCH});
+}
+
+std::string text_at(const SQLite::Statement& row, int column) {
+  const SQLite::Column found = row.getColumn(column);
+  if (!found.isText()) refuse(found, column, "Text");
+  return found.getString();
+}
+
+}  // namespace detail
+}  // namespace db

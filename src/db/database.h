@@ -1,0 +1,222 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <set>
+#include <string>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include <SQLiteCpp/SQLiteCpp.h>
+
+#include "base/dates.h"
+#include "base/record.h"
+#include "base/result.h"
+#include "db/helpers.h"
+
+// What every store is made of: opening the file, reading and binding values, adding newer columns.
+//
+// A store's methods run inside `attempt`, where SQLite's exceptions, `take` and these functions may throw; the caller
+// only ever sees a Result. Several statements that belong together stand in an `SQLite::Transaction`, which rolls back
+// unless it is committed.
+namespace db {
+
+using base::Result;
+using base::take;
+using Connection = std::unique_ptr<SQLite::Database>;
+
+// The database's own words and extended code, or what else was thrown.
+base::Error error_of(const std::exception& thrown);
+
+template <class Work>
+auto attempt(Work&& work) {
+  using Value = std::invoke_result_t<Work>;
+  try {
+    if constexpr (std::is_void_v<Value>) {
+      work();
+      return Result<>();
+    } else {
+      return Result<Value>(work());
+    }
+  } catch (const std::exception& thrown) {
+    return Result<Value>(tl::unexpected<base::Error>(error_of(thrown)));
+  }
+}
+
+// The one way to a connection: it creates a missing file, waits up to five seconds for a lock, and keeps foreign keys.
+// A connection belongs to the thread that opened it.
+Result<Connection> open_connection(const std::filesystem::path& file);
+
+bool has_table(SQLite::Database& connection, const std::string& table);
+bool has_column(SQLite::Database& connection, const std::string& table, const std::string& column);
+// "note TEXT" for a table that an older version made without it.
+void add_missing_column(SQLite::Database& connection, const std::string& table, const std::string& declaration);
+
+// A statement, or nothing and a line on standard error when the database refuses to prepare it.
+std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection, const std::string& sql);
+
+struct PatientName {
+  std::int64_t id;
+  std::string first_name;
+  std::string last_name;
+};
+
+// Every patient by last name, for pick lists. What cannot be read is left out; this never fails.
+std::vector<PatientName> load_patients_simple(SQLite::Database& connection);
+
+namespace detail {
+
+template <class Type>
+constexpr bool is_optional = false;
+template <class Type>
+constexpr bool is_optional<std::optional<Type>> = true;
+
+[[noreturn]] void refuse(const SQLite::Column& column, int place, const char* expected);
+std::string text_at(const SQLite::Statement& row, int column);
+
+}  // namespace detail
+
+// The value of a column, strictly: a value of another kind, or NULL where the type has no room for it, is an error.
+template <class Value>
+Value value_at(const SQLite::Statement& row, int column) {
+  if constexpr (std::same_as<Value, std::optional<base::dates::Time>>) {
+    // A time of day that cannot be read is no time; it must not hide the row.
+    return row.isColumnNull(column) ? std::nullopt : base::dates::parse_time(detail::text_at(row, column));
+  } else if constexpr (detail::is_optional<Value>) {
+    if (row.isColumnNull(column)) return std::nullopt;
+    return value_at<typename Value::value_type>(row, column);
+  } else if constexpr (std::same_as<Value, std::string>) {
+    return detail::text_at(row, column);
+  } else if constexpr (std::same_as<Value, base::dates::Date>) {
+    return take(helpers::parse_date(column, detail::text_at(row, column)));
+  } else if constexpr (std::same_as<Value, base::dates::DateTime>) {
+    return take(helpers::parse_datetime(column, detail::text_at(row, column)));
+  } else if constexpr (std::same_as<Value, base::dates::Time>) {
+    if (const auto time = base::dates::parse_time(detail::text_at(row, column))) return *time;
+    detail::refuse(row.getColumn(column), column, "Uhrzeit hh:mm");
+  } else if constexpr (std::floating_point<Value>) {
+    const SQLite::Column found = row.getColumn(column);
+    if (!found.isFloat() && !found.isInteger()) detail::refuse(found, column, "Zahl");
+    return found.getDouble();
+  } else {
+    static_assert(std::integral<Value>, "this type is not stored yet");
+    const SQLite::Column found = row.getColumn(column);
+    if (!found.isInteger()) detail::refuse(found, column, "ganze Zahl");
+    const std::int64_t number = found.getInt64();
+    if constexpr (std::same_as<Value, bool>) return number != 0;
+    else if (!std::in_range<Value>(number)) detail::refuse(found, column, "kleinere Zahl");
+    return static_cast<Value>(number);
+  }
+}
+
+// The value of a column where an unreadable one counts as absent, NULL included.
+template <class Value>
+std::optional<Value> readable_value_at(const SQLite::Statement& row, int column) {
+  try {
+    return value_at<Value>(row, column);
+  } catch (const base::Failure&) {
+    return std::nullopt;
+  }
+}
+
+// Binds a value in the form in which it is stored; an absent one is NULL.
+template <class Value>
+void bind(SQLite::Statement& statement, int place, const Value& value) {
+  if constexpr (detail::is_optional<Value>) {
+    if (value) bind(statement, place, *value);
+    else statement.bind(place);
+  } else if constexpr (std::same_as<Value, std::nullopt_t>) {
+    statement.bind(place);
+  } else if constexpr (std::convertible_to<Value, std::string>) {
+    statement.bind(place, std::string(value));
+  } else if constexpr (std::floating_point<Value>) {
+    statement.bind(place, static_cast<double>(value));
+  } else if constexpr (std::integral<Value>) {
+    statement.bind(place, static_cast<std::int64_t>(value));
+  } else {
+    statement.bind(place, base::dates::format(value));
+  }
+}
+
+// A prepared statement with its values, ready to step.
+template <class... Values>
+SQLite::Statement query(SQLite::Database& connection, const std::string& sql, const Values&... values) {
+  SQLite::Statement statement(connection, sql);
+  int place = 0;
+  (bind(statement, ++place, values), ...);
+  return statement;
+}
+
+// Runs one writing statement; the number of rows that it changed.
+template <class... Values>
+int execute(SQLite::Database& connection, const std::string& sql, const Values&... values) {
+  return query(connection, sql, values...).exec();
+}
+
+// Reads rows into described records. A column belongs to the field of its name, wherever it stands in the select.
+template <base::Described Record>
+class Reader {
+ public:
+  explicit Reader(SQLite::Statement& rows) : rows_(rows) {
+    base::for_each_field<Record>([&](const auto& field) { columns_.push_back(rows.getColumnIndex(field.name)); });
+  }
+
+  Record read() const {
+    Record record;
+    std::size_t place = 0;
+    base::for_each_field<Record>([&](const auto& field) {
+      auto& member = record.*field.member;
+      member = value_at<std::remove_reference_t<decltype(member)>>(rows_, columns_[place++]);
+    });
+    return record;
+  }
+
+ private:
+  SQLite::Statement& rows_;
+  std::vector<int> columns_;
+};
+
+template <base::Described Record>
+std::vector<Record> read_all(SQLite::Statement rows) {
+  const Reader<Record> reader(rows);
+  std::vector<Record> records;
+  while (rows.executeStep()) records.push_back(reader.read());
+  return records;
+}
+
+template <base::Described Record>
+std::optional<Record> read_first(SQLite::Statement rows) {
+  if (!rows.executeStep()) return std::nullopt;
+  return Reader<Record>(rows).read();
+}
+
+// The names of a record's fields, without those that a statement has no business with.
+template <base::Described Record>
+std::vector<std::string> columns_of(const std::set<std::string>& without = {}) {
+  std::vector<std::string> names;
+  base::for_each_field<Record>([&](const auto& field) {
+    if (!without.contains(field.name)) names.push_back(field.name);
+  });
+  return names;
+}
+
+// "INSERT INTO table (city, …) VALUES (:city, …)" and "UPDATE table SET city = :city, … WHERE id = :id".
+std::string insert_into(const std::string& table, const std::vector<std::string>& columns);
+std::string update_by_id(const std::string& table, const std::vector<std::string>& columns);
+
+// Runs a statement whose parameters are named like fields, with the record's values; the number of changed rows.
+template <base::Described Record>
+int execute_with(SQLite::Database& connection, const std::string& sql, const Record& record) {
+  SQLite::Statement statement(connection, sql);
+  base::for_each_field<Record>([&](const auto& field) {
+    const int place = statement.getIndex((std::string(":") + field.name).c_str());
+    if (place > 0) bind(statement, place, record.*field.member);
+  });
+  return statement.exec();
+}
+
+}  // namespace db

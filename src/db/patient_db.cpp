@@ -1,0 +1,144 @@
+#include "db/patient_db.h"
+
+#include "base/text.h"
+#include "models/sync_token.h"
+
+namespace db::patient_db {
+namespace {
+
+constexpr char schema[] = R"(CREATE TABLE IF NOT EXISTS patients (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    first_name TEXT NOT NULL,
+    last_name TEXT NOT NULL,
+    middle_name TEXT,
+    birth_date TEXT NOT NULL,
+    street TEXT,
+    street_number TEXT,
+    postal_code TEXT,
+    city TEXT,
+    insurance_id TEXT,
+    insurance_name TEXT,
+    insurance_company_id TEXT,
+    care_level TEXT,
+    health_billing TEXT,
+    care_billing TEXT,
+    invoice_recipient TEXT,
+    invoice_recipient_first_name TEXT,
+    invoice_recipient_last_name TEXT,
+    invoice_recipient_street TEXT,
+    invoice_recipient_street_number TEXT,
+    invoice_recipient_postal_code TEXT,
+    invoice_recipient_city TEXT,
+    invoice_recipient_email TEXT,
+    diagnoses TEXT,
+    allergies TEXT,
+    intolerances TEXT,
+    emergency_contact_name TEXT,
+    emergency_contact_phone TEXT,
+    emergency_contact_relation TEXT,
+    biography TEXT,
+    phone TEXT,
+    email TEXT,
+    notes TEXT,
+    preferred_time_start TEXT,
+    preferred_time_end TEXT,
+    required_qualifications TEXT NOT NULL DEFAULT '',
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL
+);)";
+
+// Columns that came later, in the order in which they came.
+constexpr const char* newer_columns[] = {
+    "icd_10_codes TEXT",
+    "relief_budget REAL",
+    "health_billing_first_name TEXT",
+    "health_billing_last_name TEXT",
+    "health_billing_street TEXT",
+    "health_billing_street_number TEXT",
+    "health_billing_postal_code TEXT",
+    "health_billing_city TEXT",
+    "care_billing_first_name TEXT",
+    "care_billing_last_name TEXT",
+    "care_billing_street TEXT",
+    "care_billing_street_number TEXT",
+    "care_billing_postal_code TEXT",
+    "care_billing_city TEXT",
+    "invoice_recipient_company TEXT",
+    "preferred_time_start TEXT",
+    "preferred_time_end TEXT",
+    "required_qualifications TEXT NOT NULL DEFAULT ''",
+    "sync_token TEXT"};
+
+const std::string& select_patients() {
+  static const std::string select = [] {
+    std::vector<std::string> columns;
+    base::for_each_field<Patient>([&](const auto& field) {
+      const std::string name = field.name;
+      // Older tables hold NULL in texts that are never absent. Only a patient without a name is no patient.
+      const bool text = std::is_same_v<decltype(field.member), std::string Patient::*>;
+      const bool required = name == "first_name" || name == "last_name";
+      columns.push_back(text && !required ? "ifnull(" + name + ", '') AS " + name : name);
+    });
+    return "SELECT " + base::text::join(columns, ", ") + " FROM patients ";
+  }();
+  return select;
+}
+
+}  // namespace
+
+Result<PatientDb> PatientDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    PatientDb store(take(open_connection(file)));
+    store.connection_->exec(schema);
+    for (const char* declaration : newer_columns) add_missing_column(*store.connection_, "patients", declaration);
+    return store;
+  });
+}
+
+Result<int> PatientDb::insert(const Patient& patient) {
+  return attempt([&] {
+    static const std::string sql = insert_into("patients", columns_of<Patient>({"id", "sync_token"}));
+    SQLite::Transaction with_token(*connection_);
+    const int written = execute_with(*connection_, sql, patient);
+    // A second statement, so that change capture logs the row and its token as it does everywhere.
+    execute(*connection_, "UPDATE patients SET sync_token = ?1 WHERE id = ?2",
+            patient.sync_token ? *patient.sync_token : models::sync_token::for_patient(),
+            connection_->getLastInsertRowid());
+    with_token.commit();
+    return written;
+  });
+}
+
+Result<int> PatientDb::update(const Patient& patient) {
+  return attempt([&] {
+    static const std::string sql = update_by_id("patients", columns_of<Patient>({"id", "sync_token", "created_at"}));
+    return execute_with(*connection_, sql, patient);
+  });
+}
+
+Result<int> PatientDb::save(const Patient& patient) { return patient.id == 0 ? insert(patient) : update(patient); }
+
+Result<std::vector<Patient>> PatientDb::get_all() const {
+  return attempt([&] { return read_all<Patient>(query(*connection_, select_patients() + "ORDER BY last_name")); });
+}
+
+Result<std::optional<Patient>> PatientDb::get_by_id(std::int64_t id) const {
+  return attempt([&] { return read_first<Patient>(query(*connection_, select_patients() + "WHERE id = ?1", id)); });
+}
+
+Result<std::vector<Patient>> PatientDb::search_by_name(const std::string& text) const {
+  return attempt([&] {
+    return read_all<Patient>(
+        query(*connection_,
+              select_patients() + "WHERE first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name, first_name",
+              "%" + text + "%"));
+  });
+}
+
+Result<> PatientDb::set_sync_token(std::int64_t id, const std::string& token) {
+  return attempt([&] {
+    execute(*connection_, "UPDATE patients SET sync_token = ?1, updated_at = datetime('now') WHERE id = ?2", token, id);
+  });
+}
+
+}  // namespace db::patient_db

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/patient.h"
+
+namespace db::patient_db {
+
+using models::patient::Patient;
+
+// The patients. The application state keeps one open all day, whose connection the pages share.
+class PatientDb {
+ public:
+  static Result<PatientDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // The store's connection, for statements on several tables at once.
+  template <class Work>
+  decltype(auto) with_conn_mut(Work&& work) {
+    return std::forward<Work>(work)(*connection_);
+  }
+
+  // The number of rows written. A new patient without synchronisation token gets one; an update never touches the
+  // token or `created_at`, and writes nothing (0) when the patient was deleted meanwhile.
+  Result<int> insert(const Patient& patient);
+  Result<int> update(const Patient& patient);
+  Result<int> save(const Patient& patient);  // inserts when the id is 0
+
+  Result<std::vector<Patient>> get_all() const;
+  Result<std::optional<Patient>> get_by_id(std::int64_t id) const;
+  // By a part of the first or last name; "%" and "_" stand for any characters and any one.
+  Result<std::vector<Patient>> search_by_name(const std::string& text) const;
+  Result<> set_sync_token(std::int64_t id, const std::string& token);
+
+ private:
+  explicit PatientDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+}  // namespace db::patient_db

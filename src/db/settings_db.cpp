@@ -1,0 +1,23 @@
+#include "db/settings_db.h"
+
+#include "db/key_values.h"
+
+namespace db::settings_db {
+
+Result<SettingsDb> SettingsDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    SettingsDb store(take(open_connection(file)));
+    key_values::create(*store.connection_, "app_settings");
+    return store;
+  });
+}
+
+Result<std::optional<std::string>> SettingsDb::get(const std::string& key) const {
+  return attempt([&] { return key_values::get(*connection_, "app_settings", key); });
+}
+
+Result<> SettingsDb::set(const std::string& key, const std::string& value) {
+  return attempt([&] { key_values::set(*connection_, "app_settings", key, value); });
+}
+
+}  // namespace db::settings_db

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/user.h"
+
+namespace db::user_db {
+
+using models::user::Role;
+using models::user::User;
+
+// The local accounts and their roles.
+class UserDb {
+ public:
+  static Result<UserDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  Result<> seed_default_roles();
+  // Recreates "admin", "user" and "gast" wherever one of them is missing.
+  Result<> seed_default_users();
+
+  Result<std::int64_t> create_user(const std::string& username, const std::string& display_name,
+                                   const std::optional<std::string>& password_hash,
+                                   const std::optional<std::string>& password_salt,
+                                   const std::vector<std::int64_t>& role_ids, bool sync_enabled,
+                                   const std::optional<std::string>& sync_token);
+  Result<> update_user(std::int64_t id, const std::string& username, const std::string& display_name, bool is_active,
+                       const std::vector<std::int64_t>& role_ids, bool sync_enabled);
+  Result<> delete_user(std::int64_t id);
+
+  Result<> set_password(std::int64_t id, const std::string& hash, const std::string& salt);
+  Result<> clear_password(std::int64_t id);
+  Result<> set_sync_token(std::int64_t id, const std::string& token);
+  Result<> clear_sync_token(std::int64_t id);
+
+  Result<std::vector<User>> get_all_users() const;
+  Result<std::optional<User>> get_user_by_id(std::int64_t id) const;
+  Result<std::vector<Role>> get_all_roles() const;
+  Result<std::optional<Role>> get_role_by_name(const std::string& name) const;
+  Result<std::vector<Role>> get_roles_for_user(std::int64_t id) const;
+
+ private:
+  explicit UserDb(Connection connection) : connection_(std::move(connection)) {}
+
+  std::vector<User> read_users(SQLite::Statement rows) const;
+
+  Connection connection_;
+};
+
+}  // namespace db::user_db

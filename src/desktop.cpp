@@ -1,0 +1,2 @@
+#include "desktop.h"
+namespace desktop { int run(int, char**) { return 0; } }

@@ -1,0 +1,26 @@
+#include "platform_utils.h"
+
+#include <array>
+#include <string>
+
+#include <glib.h>
+
+namespace platform_utils {
+
+base::Result<> open_in_system_app(const std::filesystem::path& file) {
+  // Absolute, so that no file name is taken for an option.
+  std::error_code unreadable;
+  std::string path = std::filesystem::absolute(file, unreadable).string();
+  if (unreadable) return base::fail(unreadable.message());
+  std::string opener = "xdg-open";
+  std::array<char*, 3> command = {opener.data(), path.data(), nullptr};
+  const auto flags = static_cast<GSpawnFlags>(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL);
+  GError* error = nullptr;
+  // GLib starts it through a child of its own and reaps that one, so nobody has to wait for the application.
+  if (g_spawn_async(nullptr, command.data(), nullptr, flags, nullptr, nullptr, nullptr, &error)) return {};
+  std::string reason = error->message;
+  g_error_free(error);
+  return base::fail(std::move(reason));
+}
+
+}  // namespace platform_utils

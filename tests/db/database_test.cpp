@@ -1,0 +1,123 @@
+#include "db/database.h"
+
+#include <chrono>
+#include <thread>
+
+#include <gtest/gtest.h>
+
+#include "db/all_stores.h"
+#include "db/config_db.h"
+#include "db/settings_db.h"
+#include "support/data_folder.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Holds the database locked against everybody else for a while.
+class Lock {
+ public:
+  Lock(const support::DataFolder& folder, std::chrono::milliseconds how_long) : database_(folder.database()) {
+    database_.exec("BEGIN EXCLUSIVE");
+    holder_ = std::thread([this, how_long] {
+      std::this_thread::sleep_for(how_long);
+      database_.exec("COMMIT");
+    });
+  }
+  ~Lock() { holder_.join(); }
+
+ private:
+  SQLite::Database database_;
+  std::thread holder_;
+};
+
+}  // namespace
+
+TEST(Database, AWriteWaitsForALockThatIsSoonGone) {
+  const support::DataFolder folder;
+  auto store = db::settings_db::SettingsDb::open();
+  ASSERT_TRUE(store);
+  const Lock lock(folder, 3s);
+  EXPECT_TRUE(store->set("company_name", "Pflege Süd"));
+  EXPECT_EQ(*store->get("company_name"), "Pflege Süd");
+}
+
+TEST(Database, AWriteThatFindsNoWayInSaysSoAndLosesNothing) {
+  const support::DataFolder folder;
+  auto store = db::settings_db::SettingsDb::open();
+  ASSERT_TRUE(store && store->set("company_name", "Pflege Süd"));
+  {
+    const Lock lock(folder, 6s);
+    const auto refused = store->set("company_name", "Pflege Nord");
+    ASSERT_FALSE(refused);
+    EXPECT_EQ(refused.error().text, "database is locked");
+    EXPECT_EQ(refused.error().code, 5);
+  }
+  EXPECT_EQ(*store->get("company_name"), "Pflege Süd");
+}
+
+TEST(Database, EveryStoreOpensOnAFreshAndOnAnExistingFile) {
+  const support::DataFolder folder;
+  ASSERT_TRUE(db::open_all_stores());
+  SQLite::Database database = folder.database();
+  const char* schema = "SELECT group_concat(sql, ';') FROM sqlite_master";
+  const std::string first = support::value(database, schema);
+  ASSERT_TRUE(db::open_all_stores());
+  EXPECT_EQ(support::value(database, schema), first);
+  EXPECT_FALSE(db::open_all_stores("/nowhere/at/all.db"));
+}
+
+TEST(Database, ForeignKeysHoldOnEveryConnection) {
+  const support::DataFolder folder;
+  const auto connection = db::open_connection(data_dir::db_path());
+  ASSERT_TRUE(connection);
+  EXPECT_EQ(support::value(**connection, "PRAGMA foreign_keys"), "1");
+}
+
+TEST(Database, PickListLeavesOutWhatCannotBeRead) {
+  const support::DataFolder folder;
+  SQLite::Database database = folder.database();
+  testing::internal::CaptureStderr();
+  EXPECT_TRUE(db::load_patients_simple(database).empty());
+  EXPECT_EQ(testing::internal::GetCapturedStderr(), "[db] prepare failed (degraded to empty): no such table: patients\n");
+
+  database.exec(
+      "CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name);"
+      "INSERT INTO patients VALUES (1, 'Eva', 'Zimmer'), (2, x'00ff', 'Blob'), (3, 'Jörg', 'Ähre'), (4, 'Ida', 'Abel')");
+  std::string names;
+  for (const auto& patient : db::load_patients_simple(database)) names += patient.last_name + " ";
+  EXPECT_EQ(names, "Abel Zimmer Ähre ");
+}
+
+TEST(Database, ConversionErrorsNameTheColumn) {
+  EXPECT_EQ(db::helpers::parse_date(3, "2023-02-29").error().text,
+            "Spalte 3 (Text): \"2023-02-29\" hat nicht die Form JJJJ-MM-TT");
+  EXPECT_FALSE(db::helpers::parse_datetime(0, "2024-03-07"));
+  SQLite::Database database(":memory:");
+  SQLite::Statement row = db::query(database, "SELECT 'zwölf' AS minutes, 3000000000 AS large");
+  row.executeStep();
+  const auto read = [&](int column) { return db::attempt([&] { return db::value_at<std::int32_t>(row, column); }); };
+  EXPECT_EQ(read(0).error().text, "Spalte 0 (minutes): ganze Zahl erwartet, \"zwölf\" gefunden");
+  EXPECT_FALSE(read(1));
+}
+
+TEST(ConfigDb, SwitchesEveryMenuEntryOnOnce) {
+  const support::DataFolder folder;
+  auto config = db::config_db::ConfigDb::open();
+  ASSERT_TRUE(config);
+  SQLite::Database database = folder.database();
+  EXPECT_EQ(support::value(database, "SELECT count(*) FROM app_config WHERE key LIKE 'sidebar_visible_%' AND value = 'true'"),
+            "40");
+  ASSERT_TRUE(config->set_sidebar_visible("billing", false));
+  config = db::config_db::ConfigDb::open();
+  EXPECT_FALSE(config->is_sidebar_visible("billing"));
+  EXPECT_TRUE(config->is_sidebar_visible("dashboard"));
+
+  for (const auto& [stored, read] : {std::pair{"1", true}, {"true", true}, {"TRUE", false}, {"yes", false}, {"", false}}) {
+    ASSERT_TRUE(config->set("single_user_mode", stored));
+    EXPECT_EQ(*config->get_bool("single_user_mode"), read) << stored;
+  }
+  EXPECT_EQ(*config->get("never_written"), std::nullopt);
+  EXPECT_EQ(db::config_db::SidebarEntries::category("billing"), "Abrechnung");
+  EXPECT_EQ(db::config_db::SidebarEntries::category("Billing"), "Sonstiges");
+}
