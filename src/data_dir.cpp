@@ -24,7 +24,8 @@ std::optional<std::string> variable(const std::string& name) {
 // Where this platform keeps a user's data.
 std::optional<fs::path> platform_root() {
   if (const auto data = variable("XDG_DATA_HOME"); data && fs::path(*data).is_absolute()) return *data;
-  if (const auto home = variable("HOME"); home && fs::path(*home).is_absolute()) return fs::path(*home) / ".local/share";
+  if (const auto home = variable("HOME"); home && fs::path(*home).is_absolute())
+    return fs::path(*home) / ".local/share";
   return std::nullopt;
 }
 
@@ -39,7 +40,8 @@ std::optional<fs::path> read_override(const std::string& name) {
 
 fs::path default_root() {
   if (const auto root = read_override("KESTROWANDELIN_DATA_ROOT")) return *root;
-  if (const auto file = read_override("KESTROWANDELIN_DB"); file && file->has_relative_path()) return file->parent_path();
+  if (const auto file = read_override("KESTROWANDELIN_DB"); file && file->has_relative_path())
+    return file->parent_path();
   if (const auto local = variable("LOCALAPPDATA")) return fs::path(*local) / "Kestrowandelin";
   if (const auto profile = variable("USERPROFILE")) return fs::path(*profile) / "AppData" / "Local" / "Kestrowandelin";
   if (const auto data = platform_root()) return *data / "Kestrowandelin";
@@ -54,10 +56,11 @@ fs::path init() {
   if (error) root = default_root();
   fs::create_directories(root, error);
   if (error) {
-    fmt::print(stderr,
-               "[Kestrowandelin] Konnte den Datenordner nicht anlegen:\n  {}\n  Fehler: {}\n\nDer Ordner muss existieren "
-               "und schreibbar sein, sonst kann die Datenbank geöffnet werden.\n",
-               root.string(), error.message());
+    fmt::print(
+        stderr,
+        "[Kestrowandelin] Konnte den Datenordner nicht anlegen:\n  {}\n  Fehler: {}\n\nDer Ordner muss existieren "
+        "und schreibbar sein, sonst kann die Datenbank geöffnet werden.\n",
+        root.string(), error.message());
     std::exit(1);
   }
   fs::current_path(root, error);

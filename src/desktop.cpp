@@ -1,2 +1,178 @@
 #include "desktop.h"
-namespace desktop { int run(int, char**) { return 0; } }
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include <fmt/format.h>
+#include <gtkmm.h>
+#include <sqlite3.h>
+
+#include "app_state.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "data_dir.h"
+#include "db/all_stores.h"
+#include "db/database.h"
+#include "ui/app_window.h"
+#include "ui/theme.h"
+#include "ui/windows.h"
+
+namespace fs = std::filesystem;
+using app_state::AppState;
+
+namespace desktop {
+namespace {
+
+constexpr char application_id[] = "org.kestrowandelin.Kestrowandelin";
+// The accounts of the demonstration data lived at this domain, which belongs to nobody.
+constexpr char demo_domain[] = "demo.kestrowandelin.example";
+
+// Tells others which process works in the data folder. It refuses nobody: a second program starts as well.
+class SingleInstanceGuard {
+ public:
+  explicit SingleInstanceGuard(fs::path marker) : marker_(std::move(marker)) {
+    std::ifstream file(marker_);
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    const std::string_view recorded = base::text::trim(text);
+    const auto pid =
+        recorded.starts_with("pid=") ? base::numbers::parse<std::uint32_t>(recorded.substr(4)) : std::nullopt;
+    // A marker that cannot be overwritten may still be replaced, unless its process lives.
+    std::error_code ignored;
+    if (!pid || *pid == 0 || (kill(static_cast<pid_t>(*pid), 0) != 0 && errno == ESRCH)) fs::remove(marker_, ignored);
+    std::ofstream(marker_, std::ios::trunc) << "pid=" << fmt::to_string(getpid());
+  }
+  ~SingleInstanceGuard() {
+    std::error_code ignored;
+    fs::remove(marker_, ignored);
+  }
+  SingleInstanceGuard(const SingleInstanceGuard&) = delete;
+  SingleInstanceGuard& operator=(const SingleInstanceGuard&) = delete;
+
+ private:
+  fs::path marker_;
+};
+
+void show_fatal_db_error(const std::string& text) {
+  if (!Gdk::Display::get_default()) return;
+  Gtk::Dialog dialog("Kestrowandelin – Fehler", true);
+  Gtk::Label message(text);
+  message.set_wrap();
+  message.set_max_width_chars(60);
+  message.set_margin(16);
+  dialog.get_content_area()->append(message);
+  dialog.add_button("OK", Gtk::ResponseType::OK);
+  dialog.signal_response().connect([&dialog](int) { dialog.hide(); });
+  dialog.set_hide_on_close();
+  dialog.present();
+  while (dialog.get_visible()) Glib::MainContext::get_default()->iteration(true);
+}
+
+base::Result<AppState> open_state(const fs::path& file) {
+  return db::open_all_stores(file).and_then([&] { return AppState::open(file); });
+}
+
+bool is_damaged(const base::Error& error) {
+  const int code = error.code & 0xff;
+  return code == SQLITE_NOTADB || code == SQLITE_CORRUPT;
+}
+
+// Moves the database out of the way, with what SQLite keeps beside it. Its new place, or nothing.
+std::optional<fs::path> set_aside(const fs::path& file) {
+  const fs::path kept = file.parent_path() / fmt::format("kestrowandelin.db.corrupt-{}", std::time(nullptr));
+  std::error_code error;
+  fs::rename(file, kept, error);
+  if (error) return std::nullopt;
+  for (const char* beside : {"-wal", "-shm"}) fs::rename(file.string() + beside, kept.string() + beside, error);
+  return kept;
+}
+
+// The state on the database; a damaged file is set aside once. Ends the process where there is no way to go on.
+AppState open_or_recover(const fs::path& file) {
+  auto state = open_state(file);
+  if (state) return *state;
+  const base::Error first = state.error();
+  // A file that is merely locked, or that nobody may write, is somebody's data and stays where it is.
+  if (is_damaged(first)) {
+    if (const auto kept = set_aside(file)) {
+      fmt::print(
+          stderr,
+          "[Kestrowandelin] Database could not be opened ({}); moved to {} and starting with a fresh database.\n",
+          first.text, kept->string());
+      state = open_state(file);
+      if (state) return *state;
+      fmt::print(stderr, "[Kestrowandelin] Retry after quarantine also failed: {}\n", state.error().text);
+    } else {
+      fmt::print(stderr, "[Kestrowandelin] Could not quarantine corrupt database at {}\n", file.string());
+    }
+  }
+  fmt::print(stderr, "[Kestrowandelin] {}\n", first.text);
+  show_fatal_db_error(fmt::format(
+      "Die Datenbank konnte nicht geöffnet werden:\n\n{}\n\nPrüfen Sie, dass der Datenordner existiert und schreibbar "
+      "ist.\n(Datenordner: {})",
+      first.text, data_dir::root() ? data_dir::root()->string() : "?"));
+  std::exit(1);
+}
+
+// Earlier versions came with demonstration records; what is left of them goes.
+void strip_leftover_demo_rows() {
+  const auto connection = db::open_connection(data_dir::db_path());
+  if (!connection) {
+    fmt::print(stderr, "[Kestrowandelin] Demo-data cleanup skipped: DB öffnen: {}\n", connection.error().text);
+    return;
+  }
+  const auto removed = [&](const char* table, const std::string& condition) {
+    return db::attempt([&] {
+             if (!db::has_table(**connection, table)) return 0;
+             return db::execute(**connection, fmt::format("DELETE FROM {} WHERE {}", table, condition));
+           })
+        .value_or(0);
+  };
+  const int staff = removed("staff", fmt::format("email LIKE '%@{}'", demo_domain));
+  const int payers = removed("payers",
+                             "ik_number IN ('108400222', '108400333', '108400444', '108400555', '108400666', "
+                             "'111222333', '111333444', '111555666', '200100100', '200200200')");
+  if (staff + payers > 0)
+    fmt::print(stderr,
+               "[Kestrowandelin] Removed leftover demo data: patients=0 staff={} payers={} prescriptions=0 "
+               "care_services=0\n",
+               staff, payers);
+}
+
+// GTK reads the process's own arguments: it must accept "--db" and pass over words that mean nothing to it.
+void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
+  GApplication* application = G_APPLICATION(app->gobj());
+  g_application_add_main_option(application, "db", '\0', G_OPTION_FLAG_HIDDEN, G_OPTION_ARG_FILENAME,
+                                "Pfad zur Datenbankdatei", "PFAD");
+  g_application_add_main_option(application, G_OPTION_REMAINING, '\0', G_OPTION_FLAG_HIDDEN,
+                                G_OPTION_ARG_FILENAME_ARRAY, "", nullptr);
+}
+
+}  // namespace
+
+int run(int argc, char** argv) {
+  const SingleInstanceGuard guard(data_dir::root().value_or("kestrowandelin") / "Kestrowandelin.exe.running");
+  // Every start is its own program: nobody is handed over to one that runs already.
+  const auto app = Gtk::Application::create(application_id, Gio::Application::Flags::NON_UNIQUE);
+  accept_arguments(app);
+  if (!gtk_init_check()) fmt::print(stderr, "[Kestrowandelin] GTK initialisation failed: {}\n", "kein Bildschirm");
+
+  const fs::path database = data_dir::db_path();
+  const AppState state = open_or_recover(database);
+  strip_leftover_demo_rows();
+  state.set_app(app);
+  app->signal_activate().connect([app, state, database] {
+    ui::theme::install_base_stylesheet();
+    state.init_theme(database);
+    ui::app_window::start_app(app, state);
+  });
+  app->run(argc, argv);
+  return 0;
+}
+
+}  // namespace desktop

@@ -58,8 +58,7 @@ std::string write(const std::vector<Record>& records) {
     text += '\n';
   };
   line([](const auto& field) { return std::string(field.name); });
-  for (const Record& record : records)
-    line([&](const auto& field) { return detail::cell_text(record.*field.member); });
+  for (const Record& record : records) line([&](const auto& field) { return detail::cell_text(record.*field.member); });
   return text;
 }
 

@@ -56,8 +56,8 @@ std::string format(Time value) {
 std::string format(DateTime value, char separator) {
   const auto day = date::floor<date::days>(value);
   const date::hh_mm_ss time(value - day);
-  return fmt::format("{}{}{:02}:{:02}:{:02}", format(Date(day)), separator, time.hours().count(), time.minutes().count(),
-                     time.seconds().count());
+  return fmt::format("{}{}{:02}:{:02}:{:02}", format(Date(day)), separator, time.hours().count(),
+                     time.minutes().count(), time.seconds().count());
 }
 
 std::string shown(Date value) {

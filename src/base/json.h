@@ -54,7 +54,8 @@ inline tl::unexpected<Error> expected(const char* what, const Json& found) {
 template <class Integer>
 Result<Integer> read_integer(const Json& json) {
   const auto fits = [](auto number) { return std::in_range<Integer>(number); };
-  if (json.is_number_unsigned() && fits(json.get<std::uint64_t>())) return static_cast<Integer>(json.get<std::uint64_t>());
+  if (json.is_number_unsigned() && fits(json.get<std::uint64_t>()))
+    return static_cast<Integer>(json.get<std::uint64_t>());
   if (json.is_number_integer() && !json.is_number_unsigned() && fits(json.get<std::int64_t>()))
     return static_cast<Integer>(json.get<std::int64_t>());
   return expected("an integer in range", json);

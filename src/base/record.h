@@ -11,7 +11,8 @@
 //     std::optional<std::string> note;
 //
 //     static constexpr const char* record_name = "Visit";
-//     static constexpr auto fields() { return std::tuple{base::field("id", &Visit::id), base::field("note", &Visit::note)}; }
+//     static constexpr auto fields() { return std::tuple{base::field("id", &Visit::id), base::field("note",
+//     &Visit::note)}; }
 //   };
 //
 // Fields of an optional type may be missing when a record is read; all others must be there.
@@ -33,7 +34,9 @@ constexpr Field<Record, Value> field(const char* name, Value Record::*member, Ab
 }
 
 template <class Type>
-concept Described = requires { Type::fields(); };
+concept Described = requires {
+  Type::fields();
+};
 
 template <Described Record, class Visit>
 constexpr void for_each_field(Visit&& visit) {

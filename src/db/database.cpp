@@ -79,8 +79,9 @@ namespace detail {
 
 void refuse(const SQLite::Column& column, int place, const char* expected) {
   const std::string found = column.isNull() ? "NULL" : column.isBlob() ? "Binärdaten" : '"' + column.getString() + '"';
-  throw base::Failure({fmt::format("Spalte {} ({}): {} erwartet, {} gefunden", place, column.getName(), expected, found),
-                       SQLITE_MISMATCH});
+  throw base::Failure(
+      {fmt::format("Spalte {} ({}): {} erwartet, {} gefunden", place, column.getName(), expected, found),
+       SQLITE_MISMATCH});
 }
 
 std::string text_at(const SQLite::Statement& row, int column) {

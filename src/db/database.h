@@ -107,8 +107,10 @@ Value value_at(const SQLite::Statement& row, int column) {
     const SQLite::Column found = row.getColumn(column);
     if (!found.isInteger()) detail::refuse(found, column, "ganze Zahl");
     const std::int64_t number = found.getInt64();
-    if constexpr (std::same_as<Value, bool>) return number != 0;
-    else if (!std::in_range<Value>(number)) detail::refuse(found, column, "kleinere Zahl");
+    if constexpr (std::same_as<Value, bool>)
+      return number != 0;
+    else if (!std::in_range<Value>(number))
+      detail::refuse(found, column, "kleinere Zahl");
     return static_cast<Value>(number);
   }
 }
@@ -127,8 +129,10 @@ std::optional<Value> readable_value_at(const SQLite::Statement& row, int column)
 template <class Value>
 void bind(SQLite::Statement& statement, int place, const Value& value) {
   if constexpr (detail::is_optional<Value>) {
-    if (value) bind(statement, place, *value);
-    else statement.bind(place);
+    if (value)
+      bind(statement, place, *value);
+    else
+      statement.bind(place);
   } else if constexpr (std::same_as<Value, std::nullopt_t>) {
     statement.bind(place);
   } else if constexpr (std::convertible_to<Value, std::string>) {

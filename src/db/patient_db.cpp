@@ -48,26 +48,25 @@ constexpr char schema[] = R"(CREATE TABLE IF NOT EXISTS patients (
 );)";
 
 // Columns that came later, in the order in which they came.
-constexpr const char* newer_columns[] = {
-    "icd_10_codes TEXT",
-    "relief_budget REAL",
-    "health_billing_first_name TEXT",
-    "health_billing_last_name TEXT",
-    "health_billing_street TEXT",
-    "health_billing_street_number TEXT",
-    "health_billing_postal_code TEXT",
-    "health_billing_city TEXT",
-    "care_billing_first_name TEXT",
-    "care_billing_last_name TEXT",
-    "care_billing_street TEXT",
-    "care_billing_street_number TEXT",
-    "care_billing_postal_code TEXT",
-    "care_billing_city TEXT",
-    "invoice_recipient_company TEXT",
-    "preferred_time_start TEXT",
-    "preferred_time_end TEXT",
-    "required_qualifications TEXT NOT NULL DEFAULT ''",
-    "sync_token TEXT"};
+constexpr const char* newer_columns[] = {"icd_10_codes TEXT",
+                                         "relief_budget REAL",
+                                         "health_billing_first_name TEXT",
+                                         "health_billing_last_name TEXT",
+                                         "health_billing_street TEXT",
+                                         "health_billing_street_number TEXT",
+                                         "health_billing_postal_code TEXT",
+                                         "health_billing_city TEXT",
+                                         "care_billing_first_name TEXT",
+                                         "care_billing_last_name TEXT",
+                                         "care_billing_street TEXT",
+                                         "care_billing_street_number TEXT",
+                                         "care_billing_postal_code TEXT",
+                                         "care_billing_city TEXT",
+                                         "invoice_recipient_company TEXT",
+                                         "preferred_time_start TEXT",
+                                         "preferred_time_end TEXT",
+                                         "required_qualifications TEXT NOT NULL DEFAULT ''",
+                                         "sync_token TEXT"};
 
 const std::string& select_patients() {
   static const std::string select = [] {

@@ -20,7 +20,7 @@ class PatientDb {
 
   // The store's connection, for statements on several tables at once.
   template <class Work>
-  decltype(auto) with_conn_mut(Work&& work) {
+  decltype(auto) with_conn(Work&& work) {
     return std::forward<Work>(work)(*connection_);
   }
 

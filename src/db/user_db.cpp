@@ -57,13 +57,12 @@ Result<UserDb> UserDb::open(const std::filesystem::path& file) {
 }
 
 Result<> UserDb::seed_default_roles() {
-  const Role roles[] = {
-      {0, "admin", "Administrator:in", "Vollzugriff auf alle Funktionen"},
-      {0, "leitung", "Pflegedienstleitung", "Zugriff auf Analysen, Berichte und Personal"},
-      {0, "pflegekraft", "Pflegekraft", "Leistungserfassung, Pflegeberichte, Dokumentation"},
-      {0, "buchhaltung", "Buchhaltung", "Abrechnung, DTA, Rechnungsstellung, Mahnwesen"},
-      {0, "mitarbeiter", "Mitarbeiter:in", "Grundzugriff: Tourenplanung, Dienstplan, Pinnwand"},
-      {0, "gast", "Gast", "Eingeschränkter Zugriff: Pinnwand, Beratungsbesuch, Basis-Ansicht"}};
+  const Role roles[] = {{0, "admin", "Administrator:in", "Vollzugriff auf alle Funktionen"},
+                        {0, "leitung", "Pflegedienstleitung", "Zugriff auf Analysen, Berichte und Personal"},
+                        {0, "pflegekraft", "Pflegekraft", "Leistungserfassung, Pflegeberichte, Dokumentation"},
+                        {0, "buchhaltung", "Buchhaltung", "Abrechnung, DTA, Rechnungsstellung, Mahnwesen"},
+                        {0, "mitarbeiter", "Mitarbeiter:in", "Grundzugriff: Tourenplanung, Dienstplan, Pinnwand"},
+                        {0, "gast", "Gast", "Eingeschränkter Zugriff: Pinnwand, Beratungsbesuch, Basis-Ansicht"}};
   return attempt([&] {
     for (const Role& role : roles)
       execute(*connection_,
@@ -84,9 +83,10 @@ Result<> UserDb::seed_default_users() {
     for (const Account& account : accounts) {
       if (query(*connection_, "SELECT 1 FROM users WHERE username = ?1", account.username).executeStep()) continue;
       SQLite::Transaction with_role(*connection_);
-      execute(*connection_,
-              "INSERT INTO users (username, display_name, is_active, sync_enabled, sync_token) VALUES (?1, ?2, 1, 1, ?3)",
-              account.username, account.display_name, models::sync_token::for_user());
+      execute(
+          *connection_,
+          "INSERT INTO users (username, display_name, is_active, sync_enabled, sync_token) VALUES (?1, ?2, 1, 1, ?3)",
+          account.username, account.display_name, models::sync_token::for_user());
       const std::int64_t id = connection_->getLastInsertRowid();
       if (const auto role = take(get_role_by_name(account.role))) execute(*connection_, link_role, id, role->id);
       with_role.commit();
@@ -150,7 +150,8 @@ Result<> UserDb::clear_password(std::int64_t id) {
 Result<> UserDb::set_sync_token(std::int64_t id, const std::string& token) {
   return attempt([&] {
     execute(*connection_,
-            "UPDATE users SET sync_token = ?1, sync_enabled = 1, updated_at = datetime('now') WHERE id = ?2", token, id);
+            "UPDATE users SET sync_token = ?1, sync_enabled = 1, updated_at = datetime('now') WHERE id = ?2", token,
+            id);
   });
 }
 
@@ -197,7 +198,8 @@ Result<std::vector<Role>> UserDb::get_all_roles() const {
 }
 
 Result<std::optional<Role>> UserDb::get_role_by_name(const std::string& name) const {
-  return attempt([&] { return read_first<Role>(query(*connection_, std::string(select_roles) + "WHERE name = ?1", name)); });
+  return attempt(
+      [&] { return read_first<Role>(query(*connection_, std::string(select_roles) + "WHERE name = ?1", name)); });
 }
 
 Result<std::vector<Role>> UserDb::get_roles_for_user(std::int64_t id) const {

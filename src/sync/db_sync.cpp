@@ -16,9 +16,10 @@ namespace db_sync {
 namespace {
 
 constexpr std::array<std::string_view, 17> whitelist = {
-    "patients",    "staff",       "payers",        "care_services", "deployments",      "medications",
-    "prescriptions", "invoices",  "sis_records",   "wound_records", "budgets",          "shifts",
-    "pinnwand",    "patient_contacts", "patient_absences", "tasks", "inventory_items"};
+    "patients",    "staff",          "payers",   "care_services",    "deployments",
+    "medications", "prescriptions",  "invoices", "sis_records",      "wound_records",
+    "budgets",     "shifts",         "pinnwand", "patient_contacts", "patient_absences",
+    "tasks",       "inventory_items"};
 
 constexpr char schema[] = R"(
 CREATE TABLE IF NOT EXISTS sync_log (
@@ -117,7 +118,8 @@ db::Result<> DbSync::capture(const std::vector<std::string>& tables) const {
       }
       // All three or none: a table with a part of its triggers would log half a history.
       SQLite::Transaction together(connection);
-      for (const char* operation : {"insert", "update", "delete"}) create_trigger(connection, table, columns, operation);
+      for (const char* operation : {"insert", "update", "delete"})
+        create_trigger(connection, table, columns, operation);
       together.commit();
     }
   });

@@ -22,7 +22,10 @@ AuditLog entry() {
 }
 
 std::string why_not(const std::string& text) {
-  return base::json::parse(text).and_then([](const Json& json) { return base::json::read<AuditLog>(json); }).error().text;
+  return base::json::parse(text)
+      .and_then([](const Json& json) { return base::json::read<AuditLog>(json); })
+      .error()
+      .text;
 }
 
 }  // namespace
@@ -37,14 +40,15 @@ TEST(Record, IsWrittenInFieldOrderAndReadBack) {
   EXPECT_EQ(base::json::write(*back), json);
   EXPECT_FALSE(back->old_value);
 
-  const auto from_list = base::json::read<AuditLog>(Json::parse(
-      R"([7,"update","payer",3,"user",null,"x","2024-03-07T09:05:00.250",null,"s1"])"));
+  const auto from_list = base::json::read<AuditLog>(
+      Json::parse(R"([7,"update","payer",3,"user",null,"x","2024-03-07T09:05:00.250",null,"s1"])"));
   ASSERT_TRUE(from_list) << from_list.error().text;
   EXPECT_EQ(from_list->session_id, "s1");
 }
 
 TEST(Record, IsReadStrictly) {
-  const std::string rest = R"("entity_type":"payer","entity_id":3,"changed_by":"u","created_at":"2024-03-07T09:05:00"})";
+  const std::string rest =
+      R"("entity_type":"payer","entity_id":3,"changed_by":"u","created_at":"2024-03-07T09:05:00"})";
   EXPECT_TRUE(base::json::read<AuditLog>(*base::json::parse(R"({"id":1,"note":{"x":[]},"action":"a",)" + rest)));
   EXPECT_EQ(why_not(R"({"action":"a",)" + rest), "missing field `id`");
   EXPECT_EQ(why_not(R"({"id":1,"id":2,"action":"a",)" + rest), "duplicate field `id`");

@@ -22,7 +22,8 @@ TEST(Text, CountsCharactersNotBytes) {
 TEST(Dates, ReadOnlyTheExactForm) {
   using dates::Date;
   EXPECT_EQ(dates::parse_date("2024-02-29"), Date(date::year(2024) / 2 / 29));
-  for (const char* wrong : {"2023-02-29", "2024-13-01", "2024-3-07", "2024-03-07 10:00:00", "12024-03-07", "+024-03-07", ""})
+  for (const char* wrong :
+       {"2023-02-29", "2024-13-01", "2024-3-07", "2024-03-07 10:00:00", "12024-03-07", "+024-03-07", ""})
     EXPECT_FALSE(dates::parse_date(wrong)) << wrong;
 
   const auto time = dates::parse_datetime("2024-03-07 09:05:00");

@@ -36,12 +36,10 @@ TEST(Auth, RolesDecideWhichPagesOpen) {
     int menu_keys;  // of 40
     bool settings, patients, calendar;
   };
-  const Case cases[] = {{{"admin", "gast"}, 40, true, true, true},
-                        {{"gast", "leitung"}, 4, false, false, true},
-                        {{"leitung"}, 40, true, true, true},
-                        {{"pflegekraft", "buchhaltung"}, 31, false, true, true},
-                        {{"Admin", "admin "}, 31, false, true, true},
-                        {{}, 31, false, true, true}};
+  const Case cases[] = {
+      {{"admin", "gast"}, 40, true, true, true},    {{"gast", "leitung"}, 4, false, false, true},
+      {{"leitung"}, 40, true, true, true},          {{"pflegekraft", "buchhaltung"}, 31, false, true, true},
+      {{"Admin", "admin "}, 31, false, true, true}, {{}, 31, false, true, true}};
   for (const Case& expected : cases) {
     const User user = with_roles(expected.roles);
     int allowed = 0;

@@ -79,11 +79,13 @@ TEST(Database, PickListLeavesOutWhatCannotBeRead) {
   SQLite::Database database = folder.database();
   testing::internal::CaptureStderr();
   EXPECT_TRUE(db::load_patients_simple(database).empty());
-  EXPECT_EQ(testing::internal::GetCapturedStderr(), "[db] prepare failed (degraded to empty): no such table: patients\n");
+  EXPECT_EQ(testing::internal::GetCapturedStderr(),
+            "[db] prepare failed (degraded to empty): no such table: patients\n");
 
   database.exec(
       "CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name);"
-      "INSERT INTO patients VALUES (1, 'Eva', 'Zimmer'), (2, x'00ff', 'Blob'), (3, 'Jörg', 'Ähre'), (4, 'Ida', 'Abel')");
+      "INSERT INTO patients VALUES (1, 'Eva', 'Zimmer'), (2, x'00ff', 'Blob'), (3, 'Jörg', 'Ähre'), (4, 'Ida', "
+      "'Abel')");
   std::string names;
   for (const auto& patient : db::load_patients_simple(database)) names += patient.last_name + " ";
   EXPECT_EQ(names, "Abel Zimmer Ähre ");
@@ -106,14 +108,16 @@ TEST(ConfigDb, SwitchesEveryMenuEntryOnOnce) {
   auto config = db::config_db::ConfigDb::open();
   ASSERT_TRUE(config);
   SQLite::Database database = folder.database();
-  EXPECT_EQ(support::value(database, "SELECT count(*) FROM app_config WHERE key LIKE 'sidebar_visible_%' AND value = 'true'"),
-            "40");
+  EXPECT_EQ(
+      support::value(database, "SELECT count(*) FROM app_config WHERE key LIKE 'sidebar_visible_%' AND value = 'true'"),
+      "40");
   ASSERT_TRUE(config->set_sidebar_visible("billing", false));
   config = db::config_db::ConfigDb::open();
   EXPECT_FALSE(config->is_sidebar_visible("billing"));
   EXPECT_TRUE(config->is_sidebar_visible("dashboard"));
 
-  for (const auto& [stored, read] : {std::pair{"1", true}, {"true", true}, {"TRUE", false}, {"yes", false}, {"", false}}) {
+  for (const auto& [stored, read] :
+       {std::pair{"1", true}, {"true", true}, {"TRUE", false}, {"yes", false}, {"", false}}) {
     ASSERT_TRUE(config->set("single_user_mode", stored));
     EXPECT_EQ(*config->get_bool("single_user_mode"), read) << stored;
   }

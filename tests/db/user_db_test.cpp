@@ -53,7 +53,8 @@ TEST(UserDb, AnAccountAndItsRolesChangeTogetherOrNotAtAll) {
   EXPECT_EQ(role_names(**users.get_user_by_id(id)), "pflegekraft ");
 
   EXPECT_FALSE(users.update_user(id, "jörg2", "Neu", false, {3, 3}, true));
-  EXPECT_EQ(users.update_user(id, "admin", "Neu", true, {}, true).error().text, "UNIQUE constraint failed: users.username");
+  EXPECT_EQ(users.update_user(id, "admin", "Neu", true, {}, true).error().text,
+            "UNIQUE constraint failed: users.username");
   EXPECT_FALSE(users.create_user("neu", "Neu", {}, {}, {99}, true, {})) << "a role that does not exist";
   User user = **users.get_user_by_id(id);
   EXPECT_EQ(user.username + role_names(user), "jörgpflegekraft ");

@@ -58,7 +58,8 @@ TEST_F(ChangeCapture, SurvivesTheConflictRuleOfTheWritingStatement) {
     database.exec("UPDATE OR ABORT tasks SET title = 'd' WHERE id = 3");
   }
   EXPECT_EQ(value("SELECT title FROM tasks WHERE id = 1"), "aaa");
-  EXPECT_EQ(value("SELECT count(*) FROM sync_row_meta m WHERE seq = (SELECT max(seq) FROM sync_log l WHERE l.row_id = m.row_id)"),
+  EXPECT_EQ(value("SELECT count(*) FROM sync_row_meta m WHERE seq = (SELECT max(seq) FROM sync_log l WHERE l.row_id = "
+                  "m.row_id)"),
             "3");
 }
 
@@ -77,8 +78,8 @@ TEST_F(ChangeCapture, CapturesAPatientOfAllColumns) {
 
 TEST_F(ChangeCapture, RefusesNamesThatAreNoSynchronisedTable) {
   init_for_user({"first_call"});
-  for (const auto& [name, reason] :
-       {std::pair{"tasks; DROP TABLE users", "enthält ungültige Zeichen"}, {"users", "ist nicht in der Sync-Whitelist"}}) {
+  for (const auto& [name, reason] : {std::pair{"tasks; DROP TABLE users", "enthält ungültige Zeichen"},
+                                     {"users", "ist nicht in der Sync-Whitelist"}}) {
     log.clear();
     database.exec("CREATE TABLE IF NOT EXISTS users (id INTEGER); CREATE TABLE IF NOT EXISTS staff (id INTEGER)");
     init_for_user({name, "staff"});

@@ -1,0 +1,125 @@
+#include "ui/app_window.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "ui/login.h"
+#include "ui/pages.h"
+#include "ui/sidebar.h"
+#include "ui/utils/labels.h"
+#include "ui/utils/raster.h"
+#include "ui/windows.h"
+
+using app_state::AppState;
+using models::user::User;
+
+namespace ui::app_window {
+namespace {
+
+// Menu entries that open a page of another name.
+std::string page_of(const std::string& menu_key) {
+  if (menu_key == "payer_admin") return "payer";
+  if (menu_key == "budget_monitor") return "budget";
+  return menu_key;
+}
+
+// The user that `KX_AUTO_LOGIN` names, for installations where nobody has a password.
+const User* automatic_user(const std::vector<User>& users) {
+  const char* variable = std::getenv("KX_AUTO_LOGIN");
+  if (!variable || base::text::valid(variable) != variable) return nullptr;
+  const std::string name(base::text::trim(variable));
+  if (name.empty()) return nullptr;
+  const auto named = std::find_if(users.begin(), users.end(), [&](const User& user) {
+    return user.is_active && (user.username == name || user.display_name == name);
+  });
+  if (named == users.end()) {
+    fmt::print(stderr, "[start_app] KX_AUTO_LOGIN='{}' ignoriert (Benutzer nicht gefunden)\n", name);
+    return nullptr;
+  }
+  fmt::print(stderr, "[start_app] KX_AUTO_LOGIN='{}' -> direkt ins Hauptfenster\n", name);
+  return &*named;
+}
+
+}  // namespace
+
+void start_app(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) {
+  const std::vector<User> users =
+      state.with_user_db([](const auto& store) { return store.get_all_users(); }).value_or(std::vector<User>());
+  const auto active = std::count_if(users.begin(), users.end(), [](const User& user) { return user.is_active; });
+  const bool guarded =
+      std::any_of(users.begin(), users.end(), [](const User& user) { return user.password_hash.has_value(); });
+  fmt::print(stderr, "[start_app] Benutzer gesamt: {}, aktiv: {}, Passwort gesetzt: {}\n", users.size(), active,
+             guarded);
+  for (const User& user : users)
+    fmt::print(stderr, "  - {} ({}), aktiv: {}, pw: {}\n", user.username, user.display_name, user.is_active,
+               user.password_hash.has_value());
+
+  const auto enter = [app, state] { build_ui(app, state); };
+  if (active == 0) {
+    fmt::print(stderr, "[start_app] Keine aktiven Benutzer -> direkt ins Hauptfenster\n");
+    enter();
+  } else if (guarded) {
+    fmt::print(stderr, "[start_app] Passwort-Schutz aktiv -> Login-Dialog\n");
+    login::show_login(app, state, enter);
+  } else if (const User* user = automatic_user(users)) {
+    state.set_current_user(*user);
+    enter();
+  } else {
+    fmt::print(stderr, "[start_app] -> Benutzer-Auswahl (kein Auto-Login!)\n");
+    login::show_user_picker(app, state, enter);
+  }
+}
+
+void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) {
+  auto* window = new Gtk::ApplicationWindow(app);
+  window->set_title("Kestrowandelin - Abrechnung für häusliche Pflege");
+  window->set_default_size(3840, 800);
+  window->set_size_request(480, 480);
+  window->set_icon_name("org.kestrowandelin.Kestrowandelin");
+  window->add_css_class("main-window");
+  window->maximize();
+  state.set_window(*window);
+  window->signal_close_request().connect(
+      [state] {
+        state.unparent_all_popovers();
+        return false;
+      },
+      false);
+  utils::register_ispf_css();
+
+  const sidebar::Sidebar sidebar = sidebar::create_sidebar(state);
+  auto& stack = *Gtk::make_managed<Gtk::Stack>();
+  stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);
+  stack.set_expand();
+  state.set_stack(stack);
+  for (const pages::Page& page : pages::all()) {
+    Gtk::Widget* widget = pages::create(page, {*window, state, sidebar.buttons});
+    utils::make_labels_selectable(*widget);
+    stack.add(*widget, page.key);
+  }
+  for (const auto& [menu_key, button] : sidebar.buttons.entries)
+    if (menu_key != "global_patient")
+      button->signal_clicked().connect([state, page = page_of(menu_key)] { state.navigate(page); });
+  sidebar.buttons.logout->signal_clicked().connect([app, state, window] {
+    state.clear_current_user();
+    window->close();
+    start_app(app, state);
+  });
+
+  auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
+  scrolled.set_min_content_width(600);
+  scrolled.set_expand();
+  scrolled.set_child(stack);
+  auto& content = *Gtk::make_managed<Gtk::Box>();
+  content.append(*sidebar.widget);
+  content.append(scrolled);
+  window->set_child(content);
+
+  fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
+  windows::present(window);
+}
+
+}  // namespace ui::app_window

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <string>
+
+#include <gtkmm.h>
+
+// Icons from SVG texts, in which "currentColor" stands for the colour of the place.
+namespace ui::icons {
+
+Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color);
+
+// An image that the main loop fills a moment later, so that a page with dozens of them stands at once.
+Gtk::Image* icon(const std::string& svg, int size, const std::string& color);
+// The same at once; nothing where the SVG cannot be read.
+Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const std::string& color);
+Gtk::Box* icon_label(const std::string& svg, int size, const std::string& color, const std::string& caption);
+
+}  // namespace ui::icons

@@ -1,0 +1,68 @@
+#include "ui/pages.h"
+
+#include "ui/utils/labels.h"
+
+namespace ui::pages {
+
+const std::vector<Page>& all() {
+  static const std::vector<Page> pages = {
+      {"dashboard", "Dashboard", "Übersicht", {}},
+      {"analytics", "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
+      {"news", "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
+      {"patients", "Patienten/Kunden", "Stammdaten", {}},
+      {"patient_detail", "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
+      {"staff", "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
+      {"payer", "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
+      {"docs", "Pflegedokumentation", "Dokumentation", {"pflegebericht"}},
+      {"reports", "Pflegebericht", "Dokumentation", {"berichte", "report"}},
+      {"sis", "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
+      {"wound", "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
+      {"vital_signs", "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
+      {"medication", "Medikation", "Medikation", {"medikamente", "tabletten"}},
+      {"billing", "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
+      {"dta", "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},
+      {"kassenanbindung",
+       "Kassenanbindung (GKV)",
+       "Abrechnung",
+       {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
+      {"prescriptions", "Rezepte/Verordnungen", "Abrechnung", {}},
+      {"service_catalog", "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
+      {"budget", "Budget-Überwachung", "Abrechnung", {"budget"}},
+      {"quality_management", "Qualitätsmanagement", "Qualität", {}},
+      {"calendar", "Kalender", "Planung", {"termin", "übersicht"}},
+      {"deployment", "Tourenplanung", "Planung", {"route", "einsatzplanung"}},
+      {"dienstplan", "Dienstplan", "Planung", {"schichtplan"}},
+      {"route_optimization", "Routenoptimierung", "Planung", {}},
+      {"beratungsbesuch", "Beratungsbesuch §37.3", "Planung", {}},
+      {"pinnwand", "Pinnwand", "Planung", {}},
+      {"pflegegradantrag", "Pflegegradantrag", "Planung", {}},
+      {"mdk_vorbereitung", "MDK-Vorbereitung", "Planung", {}},
+      {"tasks", "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
+      {"approvals", "Genehmigungen", "Abrechnung", {"antrag", "freigabe", "ki", "agent", "mcp", "prüfung"}},
+      {"inventory", "Inventarliste", "Verwaltung", {"inventar", "geräte", "diebstahl", "seriennummer"}},
+      {"archiving", "Archivierung", "Verwaltung", {}},
+      {"backup", "Backup", "Verwaltung", {}},
+      {"data_export", "Daten-Export", "Verwaltung", {}},
+      {"data_import", "Daten-Import", "Verwaltung", {}},
+      {"settings", "Einstellungen", "Verwaltung", {}},
+      {"sidebar_config", "Menüverwaltung", "Verwaltung", {}},
+      {"sync_config", "Sync-Konfiguration", "Verwaltung", {}},
+      {"site_config", "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
+      {"user_admin", "Benutzerverwaltung", "Verwaltung", {}},
+      {"ti", "TI-Anbindung", "Verwaltung", {"telematikinfrastruktur"}},
+  };
+  return pages;
+}
+
+Gtk::Widget* create(const Page& page, const Surroundings& surroundings) {
+  if (page.create) return page.create(surroundings);
+  auto* box = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 8);
+  box->set_margin(20);
+  auto& title = *Gtk::make_managed<Gtk::Label>();
+  title.set_markup("<span size='x-large' weight='bold'>" + utils::escape_markup(page.label) + "</span>");
+  box->append(title);
+  box->append(*Gtk::make_managed<Gtk::Label>("Diese Seite gibt es noch nicht."));
+  return box;
+}
+
+}  // namespace ui::pages

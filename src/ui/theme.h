@@ -1,0 +1,29 @@
+#pragma once
+
+#include <filesystem>
+
+#include <gtkmm.h>
+
+// The two looks of the program. The base stylesheet always applies; the dark one lies over it.
+namespace ui::theme {
+
+// Installs the stylesheet that both looks share, once a run.
+void install_base_stylesheet();
+
+class ThemeManager {
+ public:
+  // Shows the look that was chosen last; the dark one where none was.
+  explicit ThemeManager(const std::filesystem::path& database);
+
+  bool current() const { return dark_; }  // true: the dark look
+  // Changes every open window at once and remembers the choice.
+  void set_theme(bool dark, const std::filesystem::path& database);
+
+ private:
+  void show(bool dark);
+
+  Glib::RefPtr<Gtk::CssProvider> provider_ = Gtk::CssProvider::create();
+  bool dark_ = true;
+};
+
+}  // namespace ui::theme

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include <gtkmm.h>
+
+#include "app_state.h"
+
+// Small routines for the widgets that every page is made of.
+namespace ui::utils {
+
+// "&", "<" and ">" as text in Pango markup. Everything stored or received goes through here first.
+std::string escape_markup(std::string_view text);
+
+// The first characters of a text, and those between two positions in either order.
+std::string erstes(std::string_view text, std::size_t characters);
+std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t from, std::int32_t to);
+
+// Lets a person select the label's text and copy it with a right click or Control+c. Labels inside buttons stay as they
+// are, since a selectable label swallows the click.
+void mache_kopierbar(Gtk::Label& label);
+void make_labels_selectable(Gtk::Widget& widget);
+
+// A click anywhere into the entry moves the keyboard focus there.
+void grab_focus_on_click(Gtk::Entry& entry);
+
+// Empties a box, grid or list; popovers that hang on its children leave them first.
+template <class Container>
+void clear_children(Container& container, const app_state::AppState* state = nullptr) {
+  while (Gtk::Widget* child = container.get_first_child()) {
+    if (state) state->unparent_popovers_for_widget(*child);
+    container.remove(*child);
+  }
+}
+
+}  // namespace ui::utils

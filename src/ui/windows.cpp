@@ -1,0 +1,106 @@
+#include "ui/windows.h"
+
+namespace ui::windows {
+namespace {
+
+void close_on_escape(Gtk::Window& window) {
+  const auto keys = Gtk::EventControllerKey::create();
+  keys->signal_key_pressed().connect(
+      [&window](guint key, guint, Gdk::ModifierType) {
+        if (key == GDK_KEY_Escape) window.close();
+        return false;
+      },
+      false);
+  window.add_controller(keys);
+}
+
+}  // namespace
+
+void present(Gtk::Window* window) {
+  // Later, since the handler that closed the window may still be at work in it.
+  window->signal_hide().connect([window] { Glib::signal_idle().connect_once([window] { delete window; }); });
+  window->present();
+}
+
+void show_message(Gtk::Window* parent, const std::string& title, const std::string& text) {
+  auto* message = new Gtk::MessageDialog(title, false, Gtk::MessageType::INFO, Gtk::ButtonsType::OK, true);
+  if (parent) message->set_transient_for(*parent);
+  message->set_secondary_text(text);
+  message->signal_response().connect([message](int) { message->close(); });
+  present(message);
+}
+
+void ask(Gtk::Window* parent, const std::string& question, const std::string& confirm, sigc::slot<void()> work) {
+  auto* dialog = new Gtk::MessageDialog(question, false, Gtk::MessageType::QUESTION, Gtk::ButtonsType::NONE, true);
+  if (parent) dialog->set_transient_for(*parent);
+  dialog->add_button("Abbrechen", Gtk::ResponseType::CANCEL);
+  dialog->add_button(confirm, Gtk::ResponseType::OK);
+  dialog->signal_response().connect([dialog, work = std::move(work)](int answer) {
+    dialog->close();
+    if (answer == Gtk::ResponseType::OK) work();
+  });
+  present(dialog);
+}
+
+FormWindow::FormWindow(Gtk::Window* parent, const std::string& title, const std::string& accept_text) {
+  set_title(title);
+  set_modal();
+  if (parent) set_transient_for(*parent);
+  close_on_escape(*this);
+
+  auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 10);
+  content.set_margin(12);
+  error_.add_css_class("hud-error-label");
+  error_.set_wrap();
+  error_.set_xalign(0);
+  error_.set_visible(false);
+  fields_.set_vexpand();
+
+  auto& buttons = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
+  buttons.set_halign(Gtk::Align::END);
+  auto& cancel = *Gtk::make_managed<Gtk::Button>("Abbrechen");
+  cancel.signal_clicked().connect(sigc::mem_fun(*this, &FormWindow::close));
+  auto& save = *Gtk::make_managed<Gtk::Button>(accept_text);
+  save.add_css_class("suggested-action");
+  save.signal_clicked().connect(sigc::mem_fun(*this, &FormWindow::accept));
+  buttons.append(cancel);
+  buttons.append(save);
+
+  content.append(error_);
+  content.append(fields_);
+  content.append(buttons);
+  set_child(content);
+}
+
+void FormWindow::add_field(const std::string& caption, Gtk::Widget& field) {
+  auto& label = *Gtk::make_managed<Gtk::Label>(caption);
+  label.set_halign(Gtk::Align::START);
+  label.set_mnemonic_widget(field);
+  fields_.append(label);
+  fields_.append(field);
+}
+
+void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>& captioned) {
+  auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 6);
+  for (const auto& [caption, field] : captioned) {
+    auto& label = *Gtk::make_managed<Gtk::Label>(caption);
+    label.set_xalign(0);
+    label.set_mnemonic_widget(*field);
+    field->set_hexpand();
+    row.append(label);
+    row.append(*field);
+  }
+  fields_.append(row);
+}
+
+void FormWindow::accept() {
+  if (const auto outcome = store(); !outcome) {
+    error_.set_text(outcome.error().text);
+    error_.set_visible();
+    return;
+  }
+  close();
+  stored_.emit();
+}
+
+}  // namespace ui::windows

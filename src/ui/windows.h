@@ -1,0 +1,55 @@
+#pragma once
+
+#include <string>
+#include <utility>
+
+#include <gtkmm.h>
+
+#include "base/result.h"
+
+// Windows beside the main window: messages, questions and forms.
+namespace ui::windows {
+
+// Shows a window that owns itself and goes once it is closed, whichever way.
+void present(Gtk::Window* window);
+template <class Window, class... Arguments>
+Window& open(Arguments&&... arguments) {
+  auto* window = new Window(std::forward<Arguments>(arguments)...);
+  present(window);
+  return *window;
+}
+
+void show_message(Gtk::Window* parent, const std::string& title, const std::string& text = "");
+
+// Does the work only when the person presses the button that names it.
+void ask(Gtk::Window* parent, const std::string& question, const std::string& confirm, sigc::slot<void()> work);
+
+// A form. Its accept button stores first and closes only when that succeeded; otherwise the form says why and keeps the
+// input. Every other way of closing stores nothing.
+class FormWindow : public Gtk::Window {
+ public:
+  FormWindow(Gtk::Window* parent, const std::string& title, const std::string& accept = "Speichern");
+
+  // After the form was stored and closed: the place to fill a list again.
+  sigc::signal<void()>& signal_stored() { return stored_; }
+
+ protected:
+  // Writes what was entered. An error's text appears above the fields, so it must read as a sentence.
+  virtual base::Result<> store() = 0;
+
+  Gtk::Box& fields() { return fields_; }
+
+  // A caption with its field below, as forms have them.
+  void add_field(const std::string& caption, Gtk::Widget& field);
+  // Several captions with their fields beside each other.
+  void add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>& captioned);
+
+ private:
+  void accept();
+
+  Gtk::Box fields_{Gtk::Orientation::VERTICAL, 6};
+  Gtk::Label error_;
+  sigc::signal<void()> stored_;
+};
+
+}  // namespace ui::windows

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include <gtkmm.h>
+
+#include "app_state.h"
+#include "support/data_folder.h"
+
+// Windows as a person uses them: found and pressed by the text on them.
+namespace support {
+
+// A program on a data folder of its own, with its application and state. The window under test is opened by the test.
+class Screen {
+ public:
+  Screen();
+  ~Screen();
+
+  DataFolder folder;
+  Glib::RefPtr<Gtk::Application> app;
+  app_state::AppState state;
+
+  // Lets the main loop work until it has nothing more to do at once.
+  static void settle();
+  // The same until something is true; false when it never became so.
+  static bool until(const std::function<bool()>& condition,
+                    std::chrono::milliseconds at_most = std::chrono::seconds(5));
+
+  // Everything below works on what a person can reach: visible widgets, and only those of a modal window where one is
+  // open. It fails the test where the text is not there.
+  static std::vector<Gtk::Window*> windows();
+  static bool shows(const std::string& text);  // as a part of a label, a button or an entry
+  static void click(const std::string& text, int nth = 1);
+  static void type(const std::string& field, const std::string& text, int nth = 1);  // by placeholder or caption
+  static std::string typed(const std::string& field, int nth = 1);
+  static void choose(const std::string& field, const std::string& text, int nth = 1);  // in a drop-down
+  static void press_escape();
+
+  // All widgets of a kind that a person can see, in reading order.
+  template <class Widget>
+  static std::vector<Widget*> all() {
+    std::vector<Widget*> found;
+    visit([&](Gtk::Widget& widget) {
+      if (auto* wanted = dynamic_cast<Widget*>(&widget)) found.push_back(wanted);
+    });
+    return found;
+  }
+
+ private:
+  static void visit(const std::function<void(Gtk::Widget&)>& see);
+};
+
+}  // namespace support
