@@ -1,0 +1,17 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include <gtkmm.h>
+
+#include "app_state.h"
+#include "ui/sidebar.h"
+
+namespace ui::sidebar_config {
+
+// Switches exactly these menu entries on, remembers that, and names the profile they make up on its buttons.
+void apply_sidebar_profile(const std::vector<std::string>& keys, const sidebar::SidebarButtons& buttons,
+                           const app_state::AppState& state);
+
+}  // namespace ui::sidebar_config
