@@ -1,13 +1,15 @@
 #include "ui/icons.h"
 
 #include "base/text.h"
+#include "ui/theme.h"
 
 namespace ui::icons {
 
-Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color) {
+Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color, int size) {
   const std::string tinted = base::text::replace_all(svg, "currentColor", color);
   try {
     const auto loader = Gdk::PixbufLoader::create();
+    if (size > 0) loader->set_size(size, size);
     loader->write(reinterpret_cast<const guint8*>(tinted.data()), tinted.size());
     loader->close();
     return loader->get_pixbuf();
@@ -19,13 +21,15 @@ Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& 
 Gtk::Image* icon(const std::string& svg, int size, const std::string& color) {
   auto* image = Gtk::make_managed<Gtk::Image>();
   image->set_pixel_size(size);
-  Glib::signal_timeout().connect_once(sigc::track_object(
-                                          [image, svg, color] {
-                                            if (const auto drawing = decode_svg(svg, color))
-                                              image->set(Gdk::Texture::create_for_pixbuf(drawing));
-                                          },
-                                          *image),
-                                      1);
+  const auto draw = sigc::track_object(
+      [image, svg, size, color] {
+        // Twice as large, for screens with small pixels.
+        if (const auto drawing = decode_svg(svg, theme::legible(color), 2 * size))
+          image->set(Gdk::Texture::create_for_pixbuf(drawing));
+      },
+      *image);
+  Glib::signal_timeout().connect_once(draw, 1);
+  Gtk::Settings::get_default()->property_gtk_application_prefer_dark_theme().signal_changed().connect(draw);
   return image;
 }
 

@@ -7,9 +7,11 @@
 // Icons from SVG texts, in which "currentColor" stands for the colour of the place.
 namespace ui::icons {
 
-Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color);
+// The drawing in its own size, or as wide and high as asked for.
+Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color, int size = 0);
 
-// An image that the main loop fills a moment later, so that a page with dozens of them stands at once.
+// An image that the main loop fills a moment later, so that a page with dozens of them stands at once. Its colour stays
+// readable when the look changes.
 Gtk::Image* icon(const std::string& svg, int size, const std::string& color);
 // The same at once; nothing where the SVG cannot be read.
 Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const std::string& color);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 
 #include <gtkmm.h>
 
@@ -9,6 +10,11 @@ namespace ui::theme {
 
 // Installs the stylesheet that both looks share, once a run.
 void install_base_stylesheet();
+
+// From 1, which nobody can read, to 21; text wants 4.5.
+double contrast(const Gdk::RGBA& one, const Gdk::RGBA& other);
+// A colour for markup or an icon, as much lighter or darker as it takes to read it on the pages of the look in use.
+std::string legible(const std::string& color);
 
 class ThemeManager {
  public:
