@@ -7,7 +7,7 @@ packages=(
   libcurl4-openssl-dev libssl-dev libqrencode-dev
   xdg-utils adwaita-icon-theme librsvg2-common fonts-dejavu-core
   # its tests
-  libgtest-dev xvfb xauth openssl locales
+  libgtest-dev xvfb xauth openssl locales zbar-tools
 )
 
 install_packages() {

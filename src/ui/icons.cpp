@@ -39,6 +39,14 @@ Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const 
   return scaled ? Gdk::Texture::create_for_pixbuf(scaled) : Glib::RefPtr<Gdk::Texture>();
 }
 
+Gtk::Button* icon_button(const std::string& svg, int size, const std::string& color, const std::string& name) {
+  auto* button = Gtk::make_managed<Gtk::Button>();
+  button->set_child(*icon(svg, size, color));
+  button->set_tooltip_text(name);
+  gtk_accessible_update_property(GTK_ACCESSIBLE(button->gobj()), GTK_ACCESSIBLE_PROPERTY_LABEL, name.c_str(), -1);
+  return button;
+}
+
 Gtk::Box* icon_label(const std::string& svg, int size, const std::string& color, const std::string& caption) {
   auto* box = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 6);
   box->append(*icon(svg, size, color));

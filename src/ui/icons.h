@@ -15,6 +15,8 @@ Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& 
 Gtk::Image* icon(const std::string& svg, int size, const std::string& color);
 // The same at once; nothing where the SVG cannot be read.
 Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const std::string& color);
+// A button of an icon alone. Its name is the tooltip, and what a screen reader says.
+Gtk::Button* icon_button(const std::string& svg, int size, const std::string& color, const std::string& name);
 Gtk::Box* icon_label(const std::string& svg, int size, const std::string& color, const std::string& caption);
 
 }  // namespace ui::icons

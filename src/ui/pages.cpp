@@ -1,5 +1,6 @@
 #include "ui/pages.h"
 
+#include "ui/user_admin.h"
 #include "ui/utils/labels.h"
 
 namespace ui::pages {
@@ -48,7 +49,11 @@ const std::vector<Page>& all() {
       {"sidebar_config", "Menüverwaltung", "Verwaltung", {}},
       {"sync_config", "Sync-Konfiguration", "Verwaltung", {}},
       {"site_config", "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
-      {"user_admin", "Benutzerverwaltung", "Verwaltung", {}},
+      {"user_admin",
+       "Benutzerverwaltung",
+       "Verwaltung",
+       {},
+       [](const Surroundings& around) { return user_admin::create_user_admin_page(around.state); }},
       {"ti", "TI-Anbindung", "Verwaltung", {"telematikinfrastruktur"}},
   };
   return pages;

@@ -14,9 +14,21 @@ void close_on_escape(Gtk::Window& window) {
   window.add_controller(keys);
 }
 
+Gtk::Window* active_window() {
+  const auto toplevels = Gtk::Window::get_toplevels();
+  for (guint place = 0; place < toplevels->get_n_items(); ++place)
+    if (const auto window = std::dynamic_pointer_cast<Gtk::Window>(toplevels->get_object(place));
+        window && window->is_active())
+      return window.get();
+  return nullptr;
+}
+
 }  // namespace
 
 void present(Gtk::Window* window) {
+  // A window that asks for an answer stands over the one it was opened from.
+  if (window->get_modal() && !window->get_transient_for())
+    if (Gtk::Window* active = active_window()) window->set_transient_for(*active);
   // Later, since the handler that closed the window may still be at work in it.
   window->signal_hide().connect([window] { Glib::signal_idle().connect_once([window] { delete window; }); });
   window->present();

@@ -1,0 +1,107 @@
+#include "ui/user_admin.h"
+
+#include <gtest/gtest.h>
+
+#include "business/auth.h"
+#include "support/screen.h"
+#include "ui/windows.h"
+
+using db::user_db::User;
+
+namespace {
+
+struct UserAdmin : testing::Test {
+  UserAdmin() {
+    log_in("admin");
+    page.set_child(*ui::user_admin::create_user_admin_page(state));
+    page.present();
+  }
+
+  std::vector<User> users() {
+    return *state.with_user_db([](const auto& store) { return store.get_all_users(); });
+  }
+  User user(const std::string& name) {
+    for (const User& found : users())
+      if (found.username == name) return found;
+    ADD_FAILURE() << "no user " << name;
+    return {};
+  }
+  void log_in(const std::string& name) { state.set_current_user(user(name)); }
+  void click_icon(const std::string& tooltip, int nth) {
+    for (Gtk::Button* button : screen.all<Gtk::Button>())
+      if (button->get_tooltip_text().raw() == tooltip && --nth == 0)
+        return g_signal_emit_by_name(button->gobj(), "clicked");
+    ADD_FAILURE() << "no button " << tooltip;
+  }
+
+  support::Screen screen;
+  const app_state::AppState& state = screen.state;
+  Gtk::Window page;
+};
+
+}  // namespace
+
+TEST_F(UserAdmin, CreatesAnAccountAndKeepsTheFormWhenTheNameIsTaken) {
+  screen.click("Neuen Benutzer anlegen");
+  screen.type("Benutzername:", "gast");
+  screen.click("Anlegen");
+  EXPECT_TRUE(screen.shows("Benutzername und Anzeigename sind Pflichtfelder."));
+  screen.type("Anzeigename:", "Groß & <b>Klein</b>");
+  screen.click("Pflegekraft");
+  screen.type("Passwort", " geheim ");
+  screen.click("Anlegen");
+  EXPECT_TRUE(screen.shows("Diesen Benutzernamen gibt es schon."));
+  EXPECT_EQ(users().size(), 3u);
+  screen.type("Benutzername:", "klein");
+  screen.click("Anlegen");
+
+  EXPECT_TRUE(screen.shows("Groß & <b>Klein</b> (klein)")) << "the list shows the new account at once";
+  const User created = user("klein");
+  EXPECT_TRUE(business::auth::verify_password(" geheim ", *created.password_hash, *created.password_salt));
+  EXPECT_TRUE(created.is_active && !created.sync_enabled && !created.sync_token);
+  ASSERT_EQ(created.roles.size(), 1u);
+  EXPECT_EQ(created.roles[0].name, "pflegekraft");
+}
+
+TEST_F(UserAdmin, OnlyAnAdministratorMakesAdministrators) {
+  ASSERT_TRUE(state.with_user_db(
+      [&](auto& store) { return store.update_user(user("user").id, "user", "Leitung", true, {2}, false); }));
+  log_in("user");
+  screen.click("Aktualisieren");
+  EXPECT_FALSE(screen.shows("Bearbeiten"));
+  screen.click("Neuen Benutzer anlegen");
+  bool admin_offered = true;
+  for (Gtk::CheckButton* check : screen.all<Gtk::CheckButton>())
+    if (check->get_label() == "Administrator:in") admin_offered = check->is_sensitive();
+  EXPECT_FALSE(admin_offered);
+}
+
+TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
+  click_icon("Bearbeiten", 2);  // gast
+  const std::string before = *user("gast").sync_token;
+  screen.click("Token generieren");
+  const std::string token = *user("gast").sync_token;
+  EXPECT_NE(token, before);
+  EXPECT_TRUE(screen.shows(token));
+  screen.click("Token entfernen");
+  EXPECT_FALSE(user("gast").sync_enabled);
+  EXPECT_TRUE(screen.shows("Kein Sync-Token"));
+  screen.type("Neues Passwort eingeben", "neu");
+  screen.type("Anzeigename:", "Gäste");
+  screen.click("Speichern");
+  const User changed = user("gast");
+  EXPECT_EQ(changed.display_name, "Gäste");
+  EXPECT_TRUE(business::auth::verify_password("neu", *changed.password_hash, *changed.password_salt));
+  EXPECT_TRUE(screen.shows("Gäste (gast)"));
+}
+
+TEST_F(UserAdmin, DeletesAfterAQuestion) {
+  click_icon("Löschen", 1);  // gast: the administrator's own row has no such button
+  EXPECT_TRUE(screen.shows("Benutzer „Gast“ wirklich löschen?"));
+  screen.click("Abbrechen");
+  EXPECT_EQ(users().size(), 3u);
+  click_icon("Löschen", 1);
+  screen.click("Löschen");
+  EXPECT_EQ(users().size(), 2u);
+  EXPECT_FALSE(screen.shows("(gast)"));
+}
