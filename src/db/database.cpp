@@ -47,11 +47,14 @@ std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection,
   }
 }
 
-std::vector<PatientName> load_patients_simple(SQLite::Database& connection) {
+std::vector<PatientName> load_patients_simple(SQLite::Database& connection, const std::string& text) {
   std::vector<PatientName> patients;
-  auto rows = prepare_resilient(connection, "SELECT id, first_name, last_name FROM patients ORDER BY last_name");
+  auto rows = prepare_resilient(connection,
+                                "SELECT id, first_name, last_name FROM patients "
+                                "WHERE first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name");
   if (!rows) return patients;
   try {
+    rows->bind(1, "%" + text + "%");
     while (rows->executeStep()) {
       const auto id = readable_value_at<std::int64_t>(*rows, 0);
       const auto first_name = readable_value_at<std::string>(*rows, 1);

@@ -65,8 +65,9 @@ struct PatientName {
   std::string last_name;
 };
 
-// Every patient by last name, for pick lists. What cannot be read is left out; this never fails.
-std::vector<PatientName> load_patients_simple(SQLite::Database& connection);
+// The patients by last name, for pick lists: all of them, or those with that text in the first or last name, where "%"
+// and "_" stand for any characters and any one. What cannot be read is left out; this never fails.
+std::vector<PatientName> load_patients_simple(SQLite::Database& connection, const std::string& text = "");
 
 namespace detail {
 

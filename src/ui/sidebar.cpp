@@ -1,12 +1,15 @@
 #include "ui/sidebar.h"
 
 #include "db/config_db.h"
+#include "ui/news.h"
+#include "ui/patient_chooser.h"
 
 namespace ui::sidebar {
 
 void SidebarButtons::show(const std::string& menu_key, bool switched_on, const app_state::AppState& state) const {
   if (const auto entry = entries.find(menu_key); entry != entries.end())
-    entry->second->set_visible(switched_on && state.may_open(menu_key));
+    entry->second->set_visible(switched_on && state.may_open(menu_key) &&
+                               (menu_key != "news" || news::running_in_flatpak()));
 }
 
 Sidebar create_sidebar(const app_state::AppState& state) {
@@ -21,6 +24,7 @@ Sidebar create_sidebar(const app_state::AppState& state) {
     buttons.entries[key] = &button;
     buttons.show(key, true, state);
   }
+  patient_chooser::attach(*buttons.entries["global_patient"], state);
   buttons.logout = Gtk::make_managed<Gtk::Button>("Abmelden");
   column.append(*buttons.logout);
   auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();

@@ -86,9 +86,15 @@ TEST(Database, PickListLeavesOutWhatCannotBeRead) {
       "CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name);"
       "INSERT INTO patients VALUES (1, 'Eva', 'Zimmer'), (2, x'00ff', 'Blob'), (3, 'Jörg', 'Ähre'), (4, 'Ida', "
       "'Abel')");
-  std::string names;
-  for (const auto& patient : db::load_patients_simple(database)) names += patient.last_name + " ";
-  EXPECT_EQ(names, "Abel Zimmer Ähre ");
+  const auto listed = [&](const std::string& text) {
+    std::string names;
+    for (const auto& patient : db::load_patients_simple(database, text)) names += patient.last_name + " ";
+    return names;
+  };
+  EXPECT_EQ(listed(""), "Abel Zimmer Ähre ");
+  EXPECT_EQ(listed("I"), "Abel Zimmer ");
+  EXPECT_EQ(listed("j_r"), "Ähre ");
+  EXPECT_EQ(listed("' OR ''='"), "");
 }
 
 TEST(Database, ConversionErrorsNameTheColumn) {

@@ -32,8 +32,8 @@ template <class Field>
 Field* field_of(const Glib::ustring& name, int nth) {
   std::vector<Field*> found;
   for (Field* field : Screen::all<Field>()) {
-    const auto* entry = dynamic_cast<const Gtk::Entry*>(field);
     const auto* search = dynamic_cast<const Gtk::SearchEntry*>(field);
+    const auto* entry = search ? nullptr : dynamic_cast<const Gtk::Entry*>(field);  // only gtkmm calls a search one
     const auto* password = dynamic_cast<const Gtk::PasswordEntry*>(field);
     if ((entry && entry->get_placeholder_text() == name) ||
         (search && search->property_placeholder_text().get_value() == name) ||

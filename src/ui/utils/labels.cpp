@@ -72,4 +72,17 @@ void grab_focus_on_click(Gtk::Entry& entry) {
   entry.add_controller(click);
 }
 
+void attach_popover(Gtk::Button& button, Gtk::Popover& popover, const app_state::AppState& state) {
+  popover.set_parent(button);
+  state.register_popover(popover);
+  button.signal_clicked().connect(sigc::track_object(
+      [&popover] {
+        if (popover.get_visible())
+          popover.popdown();
+        else
+          popover.popup();
+      },
+      popover));
+}
+
 }  // namespace ui::utils

@@ -27,6 +27,9 @@ void make_labels_selectable(Gtk::Widget& widget);
 // A click anywhere into the entry moves the keyboard focus there.
 void grab_focus_on_click(Gtk::Entry& entry);
 
+// Makes a click on the button open and close the popover, which leaves the button before its window goes.
+void attach_popover(Gtk::Button& button, Gtk::Popover& popover, const app_state::AppState& state);
+
 // Empties a box, grid or list; popovers that hang on its children leave them first.
 template <class Container>
 void clear_children(Container& container, const app_state::AppState* state = nullptr) {
