@@ -107,7 +107,8 @@ void AppState::sync_global_patient_ui() const {
   const auto id = cells_->current_patient_id;
   if (!id) {
     cells_->patient_shown.emit(
-        {"GlobalPatient", "", "<span foreground='#FFB000'>KONTEXT: KEIN PATIENT GEWÄHLT</span>"});
+        {"GlobalPatient", "",
+         fmt::format("<span foreground='{}'>KONTEXT: KEIN PATIENT GEWÄHLT</span>", ui::theme::legible("#FFB000"))});
     return;
   }
   const auto name = with_db_conn([&](SQLite::Database& connection) {

@@ -73,6 +73,17 @@ Result<> ConfigDb::set_sidebar_visible(const std::string& menu_key, bool visible
   return set_bool(switch_of(menu_key), visible);
 }
 
+Result<> ConfigDb::show_only(const std::vector<std::string>& menu_keys) {
+  return attempt([&] {
+    SQLite::Transaction all_at_once(*connection_);
+    for (const std::string& key : SidebarEntries::all()) {
+      const bool wanted = std::find(menu_keys.begin(), menu_keys.end(), key) != menu_keys.end();
+      key_values::set(*connection_, table, switch_of(key), wanted ? "true" : "false");
+    }
+    all_at_once.commit();
+  });
+}
+
 const std::vector<std::string>& SidebarEntries::all() {
   static const std::vector<std::string> keys = [] {
     std::vector<std::string> in_order;

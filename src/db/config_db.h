@@ -26,6 +26,8 @@ class ConfigDb {
   // Never fails: a damaged configuration must not hide a page.
   bool is_sidebar_visible(const std::string& menu_key) const;
   Result<> set_sidebar_visible(const std::string& menu_key, bool visible);
+  // Switches these menu entries on and all others off.
+  Result<> show_only(const std::vector<std::string>& menu_keys);
 
  private:
   explicit ConfigDb(Connection connection) : connection_(std::move(connection)) {}

@@ -4,6 +4,16 @@
 #include "ui/theme.h"
 
 namespace ui::icons {
+namespace {
+
+// Drawings have white details, which would vanish on a light tint.
+std::string with_visible_details(const std::string& svg, const std::string& tint) {
+  const bool tinted = svg.find("currentColor") != std::string::npos;
+  if (!tinted || theme::contrast(Gdk::RGBA(tint), Gdk::RGBA("#fff")) > 2) return svg;
+  return base::text::replace_all(svg, "\"#fff\"", "\"#111622\"");
+}
+
+}  // namespace
 
 Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color, int size) {
   const std::string tinted = base::text::replace_all(svg, "currentColor", color);
@@ -23,8 +33,9 @@ Gtk::Image* icon(const std::string& svg, int size, const std::string& color) {
   image->set_pixel_size(size);
   const auto draw = sigc::track_object(
       [image, svg, size, color] {
+        const std::string tint = theme::legible(color);
         // Twice as large, for screens with small pixels.
-        if (const auto drawing = decode_svg(svg, theme::legible(color), 2 * size))
+        if (const auto drawing = decode_svg(with_visible_details(svg, tint), tint, 2 * size))
           image->set(Gdk::Texture::create_for_pixbuf(drawing));
       },
       *image);

@@ -1,5 +1,7 @@
 #include "ui/pages.h"
 
+#include "ui/dashboard.h"
+#include "ui/sidebar_config.h"
 #include "ui/user_admin.h"
 #include "ui/utils/labels.h"
 
@@ -7,7 +9,11 @@ namespace ui::pages {
 
 const std::vector<Page>& all() {
   static const std::vector<Page> pages = {
-      {"dashboard", "Dashboard", "Übersicht", {}},
+      {"dashboard",
+       "Dashboard",
+       "Übersicht",
+       {},
+       [](const Surroundings& around) { return dashboard::create_dashboard_page(around.state, around.buttons); }},
       {"analytics", "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
       {"news", "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
       {"patients", "Patienten/Kunden", "Stammdaten", {}},
@@ -46,7 +52,13 @@ const std::vector<Page>& all() {
       {"data_export", "Daten-Export", "Verwaltung", {}},
       {"data_import", "Daten-Import", "Verwaltung", {}},
       {"settings", "Einstellungen", "Verwaltung", {}},
-      {"sidebar_config", "Menüverwaltung", "Verwaltung", {}},
+      {"sidebar_config",
+       "Menüverwaltung",
+       "Verwaltung",
+       {},
+       [](const Surroundings& around) {
+         return sidebar_config::create_sidebar_config_page(around.state, around.buttons);
+       }},
       {"sync_config", "Sync-Konfiguration", "Verwaltung", {}},
       {"site_config", "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
       {"user_admin",

@@ -70,6 +70,12 @@ Screen::~Screen() {
   settle();
 }
 
+void Screen::log_in(const std::string& username) {
+  const auto users = state.with_user_db([](const auto& store) { return store.get_all_users(); });
+  for (const auto& user : *users)
+    if (user.username == username) state.set_current_user(user);
+}
+
 void Screen::settle() {
   until([] { return false; }, std::chrono::milliseconds(50));
 }

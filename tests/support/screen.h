@@ -23,6 +23,9 @@ class Screen {
   Glib::RefPtr<Gtk::Application> app;
   app_state::AppState state;
 
+  // As one of the accounts that every installation starts with: "admin", "user" or "gast".
+  void log_in(const std::string& username);
+
   // Lets the main loop work until it has nothing more to do at once.
   static void settle();
   // The same until something is true; false when it never became so.

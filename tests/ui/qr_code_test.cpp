@@ -7,7 +7,8 @@
 // Scanned back by a program that knows nothing of ours.
 TEST(QrCode, AScannerReadsIt) {
   support::Screen screen;
-  for (const std::string text : {"pat-0123456789abcdef0123456789abcdef", "otpauth://totp/J%C3%B6rg?secret=AB&issuer=K"}) {
+  for (const std::string text :
+       {"pat-0123456789abcdef0123456789abcdef", "otpauth://totp/J%C3%B6rg?secret=AB&issuer=K"}) {
     const auto drawn = ui::qr_code::draw(text);
     ASSERT_TRUE(drawn) << drawn.error().text;
     const std::string file = screen.folder.path() / "code.png";

@@ -75,6 +75,8 @@ void grab_focus_on_click(Gtk::Entry& entry) {
 void attach_popover(Gtk::Button& button, Gtk::Popover& popover, const app_state::AppState& state) {
   popover.set_parent(button);
   state.register_popover(popover);
+  // Whichever way the button goes: GTK does not let a popover outlive what it hangs on.
+  button.signal_destroy().connect(sigc::track_object([&popover] { popover.unparent(); }, popover));
   button.signal_clicked().connect(sigc::track_object(
       [&popover] {
         if (popover.get_visible())

@@ -1,0 +1,37 @@
+#include <gtest/gtest.h>
+
+#include "base/dates.h"
+#include "db/patient_db.h"
+#include "support/screen.h"
+#include "ui/app_window.h"
+
+using namespace ui;
+
+TEST(Dashboard, LeadsToThePagesThatTheUserMayOpen) {
+  support::Screen screen;
+  screen.log_in("gast");
+  app_window::build_ui(screen.app, screen.state);
+  EXPECT_TRUE(screen.shows("Technischer Support:"));
+  EXPECT_FALSE(screen.shows("Neuer Patient"));
+  EXPECT_FALSE(screen.shows("Neue Rechnung"));
+
+  screen.windows().front()->close();
+  screen.log_in("admin");
+  app_window::build_ui(screen.app, screen.state);
+  screen.click("Heutige Einsätze");
+  EXPECT_TRUE(screen.until([&] { return !screen.shows("Technischer Support:"); }));
+  EXPECT_TRUE(screen.shows("Tourenplanung"));
+}
+
+TEST(Dashboard, NamesTheProfileAndThePatient) {
+  support::Screen screen;
+  db::patient_db::Patient patient;
+  patient.first_name = "Eva & Max";
+  patient.last_name = "Groß";
+  patient.birth_date = *base::dates::parse_date("1950-03-07");
+  const auto id = db::patient_db::PatientDb::open()->insert(patient);
+  screen.log_in("admin");
+  app_window::build_ui(screen.app, screen.state);
+  screen.state.set_current_patient_id(*id);
+  EXPECT_TRUE(screen.shows("Patient: Eva & Max Groß"));
+}
