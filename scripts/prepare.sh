@@ -5,7 +5,7 @@ packages=(
   g++ cmake ninja-build mold pkg-config
   libgtkmm-4.0-dev libsqlitecpp-dev libexpected-dev libfmt-dev libhowardhinnant-date-dev nlohmann-json3-dev
   libcurl4-openssl-dev libssl-dev libqrencode-dev
-  xdg-utils adwaita-icon-theme librsvg2-common fonts-dejavu-core
+  ca-certificates xdg-utils adwaita-icon-theme librsvg2-common fonts-dejavu-core
   # its tests
   libgtest-dev xvfb xauth openssl locales zbar-tools
 )

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
@@ -5,13 +6,12 @@
 #include <string_view>
 #include <vector>
 
-#include <algorithm>
-
 #include <fmt/format.h>
 
 #include "base/text.h"
 #include "data_dir.h"
 #include "desktop.h"
+#include "platform_utils.h"
 
 namespace {
 
@@ -21,7 +21,8 @@ void read_database_option(std::vector<std::string>& arguments) {
   const auto option = std::find(arguments.begin(), arguments.end(), "--db");
   if (option == arguments.end()) return;
   const auto value = std::next(option);
-  if (value == arguments.end()) {
+  // An empty path would be a database that lives no longer than the program.
+  if (value == arguments.end() || value->empty()) {
     fmt::print(stderr, "Kestrowandelin: --db erwartet einen Pfad.\n");
     std::exit(2);
   }
@@ -46,6 +47,7 @@ int main(int argc, char** argv) {
   setenv("NO_AT_BRIDGE", "1", 0);
   // A peer that hangs up is an error of that one request, not the end of the program.
   std::signal(SIGPIPE, SIG_IGN);
+  platform_utils::drop_unwritable_messages();
 
   std::vector<std::string> arguments(argv, argv + argc);
   read_database_option(arguments);

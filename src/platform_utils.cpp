@@ -1,6 +1,9 @@
 #include "platform_utils.h"
 
+#include <unistd.h>
+
 #include <array>
+#include <cstdio>
 #include <string>
 
 #include <glib.h>
@@ -21,6 +24,18 @@ base::Result<> open_in_system_app(const std::filesystem::path& file) {
   std::string reason = error->message;
   g_error_free(error);
   return base::fail(std::move(reason));
+}
+
+void drop_unwritable_messages() {
+  cookie_io_functions_t functions{};
+  functions.write = [](void*, const char* text, std::size_t size) {
+    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, text, size);
+    return static_cast<ssize_t>(size);
+  };
+  std::FILE* forgiving = fopencookie(nullptr, "w", functions);
+  if (!forgiving) return;
+  std::setvbuf(forgiving, nullptr, _IONBF, 0);
+  stderr = forgiving;
 }
 
 }  // namespace platform_utils

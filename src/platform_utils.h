@@ -10,4 +10,8 @@ namespace platform_utils {
 // Opens a file in the application that the desktop has for it, and returns at once.
 base::Result<> open_in_system_app(const std::filesystem::path& file);
 
+// fmt::print throws where standard error cannot be written, as on a full disk. After this call such a message is lost,
+// and not the end of the program.
+void drop_unwritable_messages();
+
 }  // namespace platform_utils

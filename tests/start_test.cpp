@@ -18,7 +18,7 @@ struct Outcome {
 };
 
 Outcome run(const std::string& arguments, const std::string& environment = "") {
-  const std::string command = environment + " " PROGRAM " " + arguments + " 2>&1";
+  const std::string command = environment + " '" PROGRAM "' " + arguments + " 2>&1";
   FILE* program = popen(command.c_str(), "r");
   std::string output;
   for (std::array<char, 4096> part; const std::size_t read = fread(part.data(), 1, part.size(), program);)
@@ -38,6 +38,7 @@ TEST_F(Start, EndsBeforeAnythingHappensWhenDbLacksItsPath) {
   const Outcome outcome = run("--db", "KESTROWANDELIN_DATA_ROOT=" + root + "/new");
   EXPECT_EQ(outcome.code, 2);
   EXPECT_EQ(outcome.output, "Kestrowandelin: --db erwartet einen Pfad.\n");
+  EXPECT_EQ(run("--db ''").code, 2);
   EXPECT_FALSE(std::filesystem::exists(root + "/new"));
 }
 
@@ -59,6 +60,7 @@ TEST_F(Start, Subcommands) {
   EXPECT_EQ(seed.output,
             "The 'seed' subcommand is only available in builds with the `demo-data` feature (developer builds).\n");
   EXPECT_EQ(run("--db x.db tp5 muster").code, 2);
+  EXPECT_EQ(run("seed 2>/dev/full #").code, 2) << "where nobody can write to standard error";
 }
 
 TEST_F(Start, FindsItsDataFolder) {

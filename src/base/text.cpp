@@ -61,6 +61,7 @@ bool same_letters(std::string_view left, std::string_view right) {
 }
 
 std::string valid(std::string_view text) {
+  if (text.empty()) return {};
   const Owned sound(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
   return sound.get();
 }

@@ -43,7 +43,7 @@ Result<ConfigDb> ConfigDb::open(const std::filesystem::path& file) {
     for (const std::string& key : SidebarEntries::all())
       if (!key_values::get(*store.connection_, table, switch_of(key))) missing.push_back(switch_of(key));
     if (missing.empty()) return store;
-    SQLite::Transaction all_at_once(*store.connection_);
+    Transaction all_at_once(*store.connection_);
     for (const std::string& key : missing)
       execute(*store.connection_, "INSERT OR IGNORE INTO app_config (key, value) VALUES (?1, 'true')", key);
     all_at_once.commit();

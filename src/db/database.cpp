@@ -34,8 +34,14 @@ bool has_column(SQLite::Database& connection, const std::string& table, const st
 }
 
 void add_missing_column(SQLite::Database& connection, const std::string& table, const std::string& declaration) {
-  if (has_column(connection, table, declaration.substr(0, declaration.find(' ')))) return;
-  connection.exec("ALTER TABLE " + table + " ADD COLUMN " + declaration);
+  const std::string column = declaration.substr(0, declaration.find(' '));
+  if (has_column(connection, table, column)) return;
+  try {
+    connection.exec("ALTER TABLE " + table + " ADD COLUMN " + declaration);
+  } catch (const SQLite::Exception&) {
+    // A program that was started at the same moment may have been faster.
+    if (!has_column(connection, table, column)) throw;
+  }
 }
 
 std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection, const std::string& sql) {
@@ -79,6 +85,12 @@ std::string update_by_id(const std::string& table, const std::vector<std::string
 }
 
 namespace detail {
+
+void expect_all_bound(const SQLite::Statement& statement, int bound) {
+  const int places = statement.getBindParameterCount();
+  if (bound == places) return;
+  throw base::Failure({fmt::format("{} Werte für {} Plätze: {}", bound, places, statement.getQuery()), SQLITE_RANGE});
+}
 
 void refuse(const SQLite::Column& column, int place, const char* expected) {
   const std::string found = column.isNull() ? "NULL" : column.isBlob() ? "Binärdaten" : '"' + column.getString() + '"';

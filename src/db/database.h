@@ -21,8 +21,7 @@
 // What every store is made of: opening the file, reading and binding values, adding newer columns.
 //
 // A store's methods run inside `attempt`, where SQLite's exceptions, `take` and these functions may throw; the caller
-// only ever sees a Result. Several statements that belong together stand in an `SQLite::Transaction`, which rolls back
-// unless it is committed.
+// only ever sees a Result.
 namespace db {
 
 using base::Result;
@@ -51,6 +50,14 @@ auto attempt(Work&& work) {
 // A connection belongs to the thread that opened it.
 Result<Connection> open_connection(const std::filesystem::path& file);
 
+// Statements that belong together: all of them or, unless it is committed, none. It takes the write lock at once, since
+// SQLite refuses to wait for it in a transaction that has read something.
+class Transaction : public SQLite::Transaction {
+ public:
+  explicit Transaction(SQLite::Database& connection)
+      : SQLite::Transaction(connection, SQLite::TransactionBehavior::IMMEDIATE) {}
+};
+
 bool has_table(SQLite::Database& connection, const std::string& table);
 bool has_column(SQLite::Database& connection, const std::string& table, const std::string& column);
 // "note TEXT" for a table that an older version made without it.
@@ -76,6 +83,8 @@ constexpr bool is_optional = false;
 template <class Type>
 constexpr bool is_optional<std::optional<Type>> = true;
 
+// SQLite takes NULL for a value that was forgotten.
+void expect_all_bound(const SQLite::Statement& statement, int bound);
 [[noreturn]] void refuse(const SQLite::Column& column, int place, const char* expected);
 std::string text_at(const SQLite::Statement& row, int column);
 
@@ -153,6 +162,7 @@ SQLite::Statement query(SQLite::Database& connection, const std::string& sql, co
   SQLite::Statement statement(connection, sql);
   int place = 0;
   (bind(statement, ++place, values), ...);
+  detail::expect_all_bound(statement, place);
   return statement;
 }
 
@@ -217,10 +227,14 @@ std::string update_by_id(const std::string& table, const std::vector<std::string
 template <base::Described Record>
 int execute_with(SQLite::Database& connection, const std::string& sql, const Record& record) {
   SQLite::Statement statement(connection, sql);
+  int bound = 0;
   base::for_each_field<Record>([&](const auto& field) {
     const int place = statement.getIndex((std::string(":") + field.name).c_str());
-    if (place > 0) bind(statement, place, record.*field.member);
+    if (place == 0) return;
+    bind(statement, place, record.*field.member);
+    ++bound;
   });
+  detail::expect_all_bound(statement, bound);
   return statement.exec();
 }
 

@@ -82,7 +82,7 @@ Result<> UserDb::seed_default_users() {
   return attempt([&] {
     for (const Account& account : accounts) {
       if (query(*connection_, "SELECT 1 FROM users WHERE username = ?1", account.username).executeStep()) continue;
-      SQLite::Transaction with_role(*connection_);
+      Transaction with_role(*connection_);
       execute(
           *connection_,
           "INSERT INTO users (username, display_name, is_active, sync_enabled, sync_token) VALUES (?1, ?2, 1, 1, ?3)",
@@ -100,7 +100,7 @@ Result<std::int64_t> UserDb::create_user(const std::string& username, const std:
                                          const std::vector<std::int64_t>& role_ids, bool sync_enabled,
                                          const std::optional<std::string>& sync_token) {
   return attempt([&] {
-    SQLite::Transaction with_roles(*connection_);
+    Transaction with_roles(*connection_);
     execute(*connection_,
             "INSERT INTO users (username, display_name, password_hash, password_salt, sync_enabled, sync_token) "
             "VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
@@ -115,7 +115,7 @@ Result<std::int64_t> UserDb::create_user(const std::string& username, const std:
 Result<> UserDb::update_user(std::int64_t id, const std::string& username, const std::string& display_name,
                              bool is_active, const std::vector<std::int64_t>& role_ids, bool sync_enabled) {
   return attempt([&] {
-    SQLite::Transaction with_roles(*connection_);
+    Transaction with_roles(*connection_);
     execute(*connection_,
             "UPDATE users SET username = ?1, display_name = ?2, is_active = ?3, sync_enabled = ?4, "
             "updated_at = datetime('now') WHERE id = ?5",

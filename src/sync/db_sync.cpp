@@ -117,7 +117,7 @@ db::Result<> DbSync::capture(const std::vector<std::string>& tables) const {
         continue;
       }
       // All three or none: a table with a part of its triggers would log half a history.
-      SQLite::Transaction together(connection);
+      db::Transaction together(connection);
       for (const char* operation : {"insert", "update", "delete"})
         create_trigger(connection, table, columns, operation);
       together.commit();

@@ -17,6 +17,7 @@ TEST(Text, CountsCharactersNotBytes) {
   EXPECT_EQ(text::trim(" \n "), "");
   EXPECT_TRUE(text::same_letters("große KÖRPERPFLEGE", "Große Körperpflege"));
   EXPECT_FALSE(text::same_letters("Pflege", "Pflegen"));
+  EXPECT_FALSE(text::same_letters({}, "Pflege"));
 }
 
 TEST(Dates, ReadOnlyTheExactForm) {

@@ -1,6 +1,7 @@
 #include "db/database.h"
 
 #include <chrono>
+#include <future>
 #include <thread>
 
 #include <gtest/gtest.h>
@@ -8,17 +9,19 @@
 #include "db/all_stores.h"
 #include "db/config_db.h"
 #include "db/settings_db.h"
+#include "models/user.h"
 #include "support/data_folder.h"
 
 using namespace std::chrono_literals;
 
 namespace {
 
-// Holds the database locked against everybody else for a while.
+// Holds the database locked against everybody else, or only against other writers, for a while.
 class Lock {
  public:
-  Lock(const support::DataFolder& folder, std::chrono::milliseconds how_long) : database_(folder.database()) {
-    database_.exec("BEGIN EXCLUSIVE");
+  Lock(const support::DataFolder& folder, std::chrono::milliseconds how_long, const char* begin = "BEGIN EXCLUSIVE")
+      : database_(folder.database()) {
+    database_.exec(begin);
     holder_ = std::thread([this, how_long] {
       std::this_thread::sleep_for(how_long);
       database_.exec("COMMIT");
@@ -54,6 +57,44 @@ TEST(Database, AWriteThatFindsNoWayInSaysSoAndLosesNothing) {
     EXPECT_EQ(refused.error().code, 5);
   }
   EXPECT_EQ(*store->get("company_name"), "Pflege Süd");
+}
+
+TEST(Database, ATransactionThatReadsFirstWaitsAsWell) {
+  const support::DataFolder folder;
+  const auto connection = db::open_connection(data_dir::db_path());
+  ASSERT_TRUE(connection);
+  (*connection)->exec("CREATE TABLE numbers (last INTEGER); INSERT INTO numbers VALUES (7)");
+  const Lock lock(folder, 300ms, "BEGIN IMMEDIATE");
+  const auto next = db::attempt([&] {
+    db::Transaction together(**connection);
+    const std::string last = support::value(**connection, "SELECT last FROM numbers");
+    db::execute(**connection, "UPDATE numbers SET last = ?1 + 1", last);
+    together.commit();
+  });
+  EXPECT_TRUE(next) << next.error().text;
+}
+
+TEST(Database, AForgottenValueIsAnErrorNotNull) {
+  SQLite::Database database(":memory:", SQLite::OPEN_READWRITE);
+  database.exec("CREATE TABLE tasks (id INTEGER, title TEXT)");
+  const auto forgotten = db::attempt([&] { db::execute(database, "INSERT INTO tasks VALUES (?1, ?2)", 1); });
+  ASSERT_FALSE(forgotten);
+  EXPECT_EQ(forgotten.error().text, "1 Werte für 2 Plätze: INSERT INTO tasks VALUES (?1, ?2)");
+  const auto misspelt =
+      db::attempt([&] { db::execute_with(database, "INSERT INTO tasks VALUES (:id, :title)", models::user::Role()); });
+  EXPECT_FALSE(misspelt);
+}
+
+TEST(Database, TwoProgramsMayStartAtTheSameMoment) {
+  const support::DataFolder folder;
+  for (int round = 0; round < 20; ++round) {
+    const auto start = [file = folder.path() / fmt::format("{}.db", round)] { return db::open_all_stores(file); };
+    auto other = std::async(std::launch::async, start);
+    const auto opened = start();
+    EXPECT_TRUE(opened) << opened.error().text;
+    const auto other_opened = other.get();
+    EXPECT_TRUE(other_opened) << other_opened.error().text;
+  }
 }
 
 TEST(Database, EveryStoreOpensOnAFreshAndOnAnExistingFile) {
