@@ -83,7 +83,7 @@ constexpr bool is_optional = false;
 template <class Type>
 constexpr bool is_optional<std::optional<Type>> = true;
 
-// SQLite takes NULL for a value that was forgotten.
+// Throws when a place of the statement got no value: SQLite would silently store NULL.
 void expect_all_bound(const SQLite::Statement& statement, int bound);
 [[noreturn]] void refuse(const SQLite::Column& column, int place, const char* expected);
 std::string text_at(const SQLite::Statement& row, int column);
