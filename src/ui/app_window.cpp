@@ -9,8 +9,10 @@
 #include "ui/login.h"
 #include "ui/pages.h"
 #include "ui/sidebar.h"
+#include "ui/sidebar_config.h"
 #include "ui/utils/labels.h"
 #include "ui/utils/raster.h"
+#include "ui/view_profiles.h"
 #include "ui/windows.h"
 
 using app_state::AppState;
@@ -41,6 +43,13 @@ const User* automatic_user(const std::vector<User>& users) {
   }
   fmt::print(stderr, "[start_app] KX_AUTO_LOGIN='{}' -> direkt ins Hauptfenster\n", name);
   return &*named;
+}
+
+// Shows the menu entries of the view profile that was chosen at login, if one was.
+void apply_startup_profile(const sidebar::SidebarButtons& buttons, const AppState& state) {
+  const auto chosen = state.take_startup_profile();
+  for (const view_profiles::ViewProfile& profile : view_profiles::all())
+    if (profile.id == chosen) sidebar_config::apply_sidebar_profile(profile.keys, buttons, state);
 }
 
 }  // namespace
@@ -117,6 +126,7 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   content.append(*sidebar.widget);
   content.append(scrolled);
   window->set_child(content);
+  apply_startup_profile(sidebar.buttons, state);
 
   fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
   windows::present(window);

@@ -15,6 +15,10 @@ std::string with_visible_details(const std::string& svg, const std::string& tint
 
 }  // namespace
 
+std::string svg(const std::string& shapes) {
+  return R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="24" height="24">)" + shapes + "</svg>";
+}
+
 Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color, int size) {
   const std::string tinted = base::text::replace_all(svg, "currentColor", color);
   try {

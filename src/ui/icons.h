@@ -7,6 +7,9 @@
 // Icons from SVG texts, in which "currentColor" stands for the colour of the place.
 namespace ui::icons {
 
+// A drawing from its shapes, on the 24 by 24 units that all icons have.
+std::string svg(const std::string& shapes);
+
 // The drawing in its own size, or as wide and high as asked for.
 Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& color, int size = 0);
 

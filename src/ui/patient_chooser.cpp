@@ -12,9 +12,8 @@ namespace ui::patient_chooser {
 namespace {
 
 constexpr char clear_icon[] =
-    R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="24" height="24">)"
     R"(<circle cx="12" cy="12" r="11" fill="#c62828"/>)"
-    R"(<path d="M8 8l8 8M16 8l-8 8" fill="none" stroke="#fff" stroke-width="2.6" stroke-linecap="round"/></svg>)";
+    R"(<path d="M8 8l8 8M16 8l-8 8" fill="none" stroke="#fff" stroke-width="2.6" stroke-linecap="round"/>)";
 
 class PatientChooser : public Gtk::Popover {
  public:
@@ -22,7 +21,7 @@ class PatientChooser : public Gtk::Popover {
     status_.set_halign(Gtk::Align::START);
     status_.set_wrap();
     auto& clear = *Gtk::make_managed<Gtk::Button>();
-    clear.set_child(*icons::icon_label(clear_icon, 14, "#c8ccd4", "Kontext löschen"));
+    clear.set_child(*icons::icon_label(icons::svg(clear_icon), 14, "#c8ccd4", "Kontext löschen"));
     clear.set_halign(Gtk::Align::START);
     clear.signal_clicked().connect([this] { choose(0); });
     nobody_.set_halign(Gtk::Align::START);
@@ -73,7 +72,9 @@ class PatientChooser : public Gtk::Popover {
     state_.register_sidebar_gp_status_label(status_);
     state_.sync_global_patient_ui();
     refill();
+    // The last search stays, and the next letter replaces it.
     search_.grab_focus();
+    search_.select_region(0, -1);
   }
 
   void refill() {

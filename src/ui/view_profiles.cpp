@@ -3,13 +3,10 @@
 #include <algorithm>
 
 #include "db/config_db.h"
+#include "ui/icons.h"
 
 namespace ui::view_profiles {
 namespace {
-
-std::string svg(const std::string& shapes) {
-  return R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="24" height="24">)" + shapes + "</svg>";
-}
 
 constexpr char person[] =
     R"(<circle cx="12" cy="8" r="4" fill="currentColor"/><path d="M4 21c0-4.4 3.6-7 8-7s8 2.6 8 7" fill="currentColor"/>)";
@@ -51,20 +48,20 @@ const std::vector<ViewProfile>& all() {
   static const std::vector<ViewProfile> profiles = {
       {"patient",
        "Patient",
-       svg(person),
+       icons::svg(person),
        "#1a73e8",
        "Profil: Patient",
        {"news", "beratungsbesuch", "pinnwand", "pflegegradantrag", "mdk_vorbereitung", "calendar"}},
       {"family",
        "Angehörige",
-       svg(family),
+       icons::svg(family),
        "#4caf50",
        "Profil: Angehörige",
        {"news", "beratungsbesuch", "pinnwand", "pflegegradantrag", "mdk_vorbereitung", "calendar", "sis", "wound",
         "vital_signs"}},
       {"nurse",
        "Pflegekraft",
-       svg(std::string(person) + cap),
+       icons::svg(std::string(person) + cap),
        "#ff6b6b",
        "Profil: Pflegekraft",
        {"global_patient", "patients", "patient_detail", "docs", "reports", "sis", "wound", "vital_signs", "medication",
@@ -72,20 +69,20 @@ const std::vector<ViewProfile>& all() {
         "pinnwand", "pflegegradantrag", "mdk_vorbereitung", "tasks"}},
       {"formulare",
        "Formulare",
-       svg(sheet),
+       icons::svg(sheet),
        "#ffd54f",
        "Profil: Formulare",
        {"news", "beratungsbesuch", "pflegegradantrag"}},
       {"billing",
        "Buchhaltung",
-       svg(wallet),
+       icons::svg(wallet),
        "#b8860b",
        "Profil: Buchhaltung",
        {"news", "patients", "payer_admin", "billing", "dta", "kassenanbindung", "prescriptions", "service_catalog",
         "budget_monitor"}},
       {"admin",
        "Administrator",
-       svg(wrench),
+       icons::svg(wrench),
        "#90a4ae",
        "Profil: Administrator",
        {"analytics",       "news",
@@ -100,7 +97,7 @@ const std::vector<ViewProfile>& all() {
         "settings",        "ti",
         "sync_config",     "site_config",
         "user_admin"}},
-      {"all", "Alles Anzeigen", svg(globe), "#00f0ff", "Ansichtsprofil", all_but_approvals()}};
+      {"all", "Alles Anzeigen", icons::svg(globe), "#00f0ff", "Ansichtsprofil", all_but_approvals()}};
   return profiles;
 }
 

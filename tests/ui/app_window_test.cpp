@@ -1,0 +1,103 @@
+#include "ui/app_window.h"
+
+#include <set>
+
+#include <gtest/gtest.h>
+
+#include "support/screen.h"
+#include "ui/pages.h"
+
+using namespace ui;
+
+namespace {
+
+struct AppWindow : testing::Test {
+  AppWindow() {
+    setenv("KX_AUTO_LOGIN", "admin", 1);
+    unsetenv("KX_FAKE_FLATPAK");
+  }
+
+  void start() {
+    app_window::start_app(screen.app, screen.state);
+    screen.until([&] { return window().get_surface()->get_mapped(); });
+  }
+  static Gtk::Window& window() { return *support::Screen::windows().front(); }
+  static std::string page() { return support::Screen::all<Gtk::Stack>().front()->get_visible_child_name(); }
+
+  // What the sidebar offers, by its texts.
+  static std::map<std::string, Gtk::Button*> entries() {
+    std::map<std::string, Gtk::Button*> found;
+    for (Gtk::Button* button : support::Screen::all<Gtk::Button>())
+      if (const auto* content = dynamic_cast<Gtk::Box*>(button->get_child()))
+        found[dynamic_cast<const Gtk::Label&>(*content->get_last_child()).get_text()] = button;
+    for (const char* other : {"Ansichtsprofil", "GlobalPatient", "Seite suchen …", "Abmelden"}) found.erase(other);
+    return found;
+  }
+
+  support::Screen screen;
+};
+
+std::string joined(const std::map<std::string, Gtk::Button*>& entries) {
+  std::string names;
+  for (const auto& [name, button] : entries) names += name + ";";
+  return names;
+}
+
+}  // namespace
+
+TEST_F(AppWindow, EveryPageHasItsEntry) {
+  setenv("KX_FAKE_FLATPAK", "1", 1);
+  start();
+  EXPECT_EQ(page(), "dashboard");
+  std::set<std::string> opened = {"dashboard"}, expected;
+  for (const auto& [name, button] : entries()) {
+    g_signal_emit_by_name(button->gobj(), "clicked");
+    opened.insert(page());
+  }
+  for (const pages::Page& each : pages::all()) expected.insert(each.key);
+  EXPECT_EQ(opened, expected);
+}
+
+TEST_F(AppWindow, OffersAGuestOnlyWhatIsOpenToGuests) {
+  setenv("KX_AUTO_LOGIN", "gast", 1);
+  start();
+  EXPECT_EQ(joined(entries()), "Beratungsbesuch §37.3;Dienstplan;Kalender;Pinnwand;");
+  EXPECT_FALSE(screen.shows("GlobalPatient"));
+  screen.click("Seite suchen …");
+  screen.type("Seitenname eingeben …", "verwaltung");
+  EXPECT_FALSE(screen.until([&] { return screen.shows("Benutzerverwaltung"); }, std::chrono::milliseconds(300)));
+  screen.type("Seitenname eingeben …", "SCHICHT");
+  EXPECT_TRUE(screen.until([&] { return screen.shows("Dienstplan  Planung"); }));
+  screen.click("Dienstplan  Planung");
+  EXPECT_EQ(page(), "dienstplan");
+}
+
+TEST_F(AppWindow, ShowsTheMenuOfTheProfileInUse) {
+  screen.state.set_startup_profile("formulare");
+  start();
+  EXPECT_EQ(joined(entries()), "Beratungsbesuch §37.3;Menüverwaltung;Pflegegradantrag;Profil: Formulare;");
+  screen.click("Profil: Formulare");
+  screen.click("Buchhaltung");
+  const std::string billing =
+      "Abrechnung;Budget-Überwachung;DTA-Schnittstelle;Kassenanbindung;Kostenträger;Leistungskatalog;Menüverwaltung;"
+      "Patienten/Kunden;";
+  EXPECT_EQ(joined(entries()), billing + "Profil: Buchhaltung;Verordnungen;");
+  screen.click("Abmelden");  // the switches are remembered
+  EXPECT_EQ(joined(entries()), billing + "Verordnungen;");
+}
+
+TEST_F(AppWindow, LogsOutAndInAgainWithoutPilingUp) {
+  start();
+  int ended = 0;
+  const auto watch = [&](Gtk::Widget& widget) {
+    g_object_set_data_full(G_OBJECT(widget.gobj()), "test", &ended,
+                           [](gpointer count) { ++*static_cast<int*>(count); });
+  };
+  for (int login = 1; login <= 10; ++login) {
+    watch(window());
+    watch(*screen.all<Gtk::Stack>().front());
+    screen.click("Abmelden");
+    EXPECT_EQ(screen.windows().size(), 1);
+    EXPECT_EQ(ended, 2 * login);
+  }
+}
