@@ -127,6 +127,8 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   content.append(scrolled);
   window->set_child(content);
   apply_startup_profile(sidebar.buttons, state);
+  // Else the focus begins on the first label of the page, which then looks marked.
+  sidebar.widget->child_focus(Gtk::DirectionType::TAB_FORWARD);
 
   fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
   windows::present(window);

@@ -285,7 +285,7 @@ Sidebar create_sidebar(const AppState& state) {
   for (const Entry& entry : places) column.append(*buttons.entries[entry.menu_key]);
   separate();
   for (const Entry& entry : management) column.append(*buttons.entries[entry.menu_key]);
-  separate();
+  if (state.may_open("sidebar_config")) separate();
   column.append(*search_button(state));
   separate();
   column.append(*user_row(*buttons.logout, state));
