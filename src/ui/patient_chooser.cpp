@@ -106,6 +106,7 @@ class PatientChooser : public Gtk::Popover {
 }  // namespace
 
 void attach(Gtk::Button& button, const AppState& state) {
+  button.set_visible(state.may_open("global_patient"));
   utils::attach_popover(button, *Gtk::make_managed<PatientChooser>(state), state);
 }
 

@@ -6,7 +6,8 @@
 
 namespace ui::patient_chooser {
 
-// Makes a click on the button open a list in which a person finds and chooses the global patient, or clears it.
+// Makes a click on the button open a list in which a person finds and chooses the global patient, or clears it. Hides
+// the button from users who may not see the patients.
 void attach(Gtk::Button& button, const app_state::AppState& state);
 
 }  // namespace ui::patient_chooser

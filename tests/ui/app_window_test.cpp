@@ -27,8 +27,11 @@ struct AppWindow : testing::Test {
   // What the sidebar offers, by its texts.
   static std::map<std::string, Gtk::Button*> entries() {
     std::map<std::string, Gtk::Button*> found;
+    Gtk::Widget* sidebar = nullptr;
+    for (Gtk::ScrolledWindow* scrolled : support::Screen::all<Gtk::ScrolledWindow>())
+      if (scrolled->has_css_class("sidebar")) sidebar = scrolled;
     for (Gtk::Button* button : support::Screen::all<Gtk::Button>())
-      if (const auto* content = dynamic_cast<Gtk::Box*>(button->get_child()))
+      if (const auto* content = dynamic_cast<Gtk::Box*>(button->get_child()); content && button->is_ancestor(*sidebar))
         found[dynamic_cast<const Gtk::Label&>(*content->get_last_child()).get_text()] = button;
     for (const char* other : {"Ansichtsprofil", "GlobalPatient", "Seite suchen …", "Abmelden"}) found.erase(other);
     return found;
