@@ -18,6 +18,13 @@ namespace {
 // Takes "--db" and its path out of the arguments. The path counts from the folder the program was started in, which
 // `data_dir::init` leaves.
 void read_database_option(std::vector<std::string>& arguments) {
+  // "--db=path" is the same as "--db path". GTK takes both, so passing over one would open the wrong practice.
+  constexpr std::string_view joined = "--db=";
+  for (std::size_t at = 1; at < arguments.size(); ++at) {
+    if (!arguments[at].starts_with(joined)) continue;
+    arguments.insert(arguments.begin() + static_cast<std::ptrdiff_t>(at) + 1, arguments[at].substr(joined.size()));
+    arguments[at] = "--db";
+  }
   const auto option = std::find(arguments.begin(), arguments.end(), "--db");
   if (option == arguments.end()) return;
   const auto value = std::next(option);

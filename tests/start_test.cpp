@@ -39,6 +39,7 @@ TEST_F(Start, EndsBeforeAnythingHappensWhenDbLacksItsPath) {
   EXPECT_EQ(outcome.code, 2);
   EXPECT_EQ(outcome.output, "Kestrowandelin: --db erwartet einen Pfad.\n");
   EXPECT_EQ(run("--db ''").code, 2);
+  EXPECT_EQ(run("--db=").code, 2);
   EXPECT_FALSE(std::filesystem::exists(root + "/new"));
 }
 

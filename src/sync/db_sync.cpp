@@ -170,7 +170,9 @@ std::string hostname() {
     const char* value = std::getenv(variable);
     if (value && base::text::valid(value) == value) return value;
   }
-  return "Unbekanntes Gerät";
+  // Desktops seldom pass the variables on; the system knows its name all the same.
+  const std::string name = base::text::valid(g_get_host_name());
+  return name.empty() || name == "localhost" ? "Unbekanntes Gerät" : name;
 }
 
 }  // namespace syncing
