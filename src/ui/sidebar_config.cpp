@@ -127,6 +127,7 @@ class SidebarConfigPage : public Gtk::Box {
 
   void add_entries() {
     auto& list = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 4);
+    list.set_margin_end(16);  // room for the scroll bar
     std::string group;
     for (const std::string& key : SidebarEntries::all()) {
       if (const std::string category = SidebarEntries::category(key); category != group) {

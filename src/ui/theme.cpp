@@ -51,6 +51,8 @@ void install_base_stylesheet() {
   const auto provider = Gtk::CssProvider::create();
   provider->load_from_data(styles::base);
   add_to_display(provider);
+  // Most labels can be selected. The focus, on its way through a page, must not do it.
+  if (const auto settings = Gtk::Settings::get_default()) settings->property_gtk_label_select_on_focus() = false;
 }
 
 ThemeManager::ThemeManager(const std::filesystem::path& database) {
