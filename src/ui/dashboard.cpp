@@ -47,10 +47,6 @@ constexpr QuickAction quick_actions[] = {
      R"(<path d="M8 11h8M8 14.5h8M8 18h5" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)"},
 };
 
-std::string svg(const std::string& shapes) {
-  return R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="24" height="24">)" + shapes + "</svg>";
-}
-
 std::string brand(const std::string& attributes, const std::string& text) {
   return fmt::format("<span size='65536' weight='bold' {}>{}</span>", attributes, text);
 }
@@ -91,7 +87,7 @@ class Dashboard : public Gtk::Box {
   void add_brand() {
     auto& name = *Gtk::make_managed<Gtk::Label>();
     name.add_css_class("brand-label");
-    const std::string halves = brand("foreground='#1a73e8'", "KESTROW") + brand("foreground='#ff003c'", "ANDELIN");
+    const std::string halves = brand("foreground='#1a73e8'", "KESTRO") + brand("foreground='#ff003c'", "WANDELIN");
     name.set_markup(halves);
     const auto whole = [](const std::string& attributes) { return brand(attributes, "KESTROWANDELIN"); };
     utils::setup_glitch_effect_markup(name, halves,
@@ -141,7 +137,7 @@ class Dashboard : public Gtk::Box {
 
   Gtk::Button* action_button(const QuickAction& action) {
     auto* button = Gtk::make_managed<Gtk::Button>();
-    button->set_child(*icons::icon_label(svg(action.shapes), 16, "#e0e0e0", action.label));
+    button->set_child(*icons::icon_label(icons::svg(action.shapes), 16, "#e0e0e0", action.label));
     button->signal_clicked().connect([state = state_, page = action.page] { state.navigate(page); });
     return button;
   }

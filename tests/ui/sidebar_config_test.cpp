@@ -33,6 +33,18 @@ struct MenuManagement : support::Screen {
 
 }  // namespace
 
+TEST(MenuManagement, SwitchesEntriesOffAndOn) {
+  MenuManagement screen;
+  const auto offered = [&] { return screen.shows("Patienten/Kunden"); };  // as the sidebar calls it
+  EXPECT_TRUE(offered());
+  switched("Patienten / Kunden").set_active(false);
+  EXPECT_FALSE(offered());
+  EXPECT_EQ(screen.stored("patients"), "false");
+  EXPECT_EQ(screen.stored("patient_detail"), "true");
+  switched("Patienten / Kunden").set_active(true);
+  EXPECT_TRUE(offered());
+}
+
 TEST(MenuManagement, ShowsWhatAProfileChanged) {
   MenuManagement screen;
   screen.click("Ansichtsprofil");
