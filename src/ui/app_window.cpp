@@ -127,6 +127,7 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   content.append(scrolled);
   window->set_child(content);
   apply_startup_profile(sidebar.buttons, state);
+  state.sync_global_patient_ui();  // the patient outlives a logout
   // Else the focus begins on the first label of the page, which then looks marked.
   sidebar.widget->child_focus(Gtk::DirectionType::TAB_FORWARD);
 

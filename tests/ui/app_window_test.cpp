@@ -91,6 +91,7 @@ TEST_F(AppWindow, ShowsTheMenuOfTheProfileInUse) {
 
 TEST_F(AppWindow, LogsOutAndInAgainWithoutPilingUp) {
   start();
+  screen.state.set_current_patient_id(7);
   int ended = 0;
   const auto watch = [&](Gtk::Widget& widget) {
     g_object_set_data_full(G_OBJECT(widget.gobj()), "test", &ended,
@@ -103,4 +104,5 @@ TEST_F(AppWindow, LogsOutAndInAgainWithoutPilingUp) {
     EXPECT_EQ(screen.windows().size(), 1);
     EXPECT_EQ(ended, 2 * login);
   }
+  EXPECT_TRUE(screen.shows("Patient: Patient #7"));
 }
