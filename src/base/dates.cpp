@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/numbers.h"
+#include "base/text.h"
 
 namespace base::dates {
 namespace {
@@ -63,6 +64,16 @@ std::string format(DateTime value, char separator) {
 std::string shown(Date value) {
   return fmt::format("{:02}.{:02}.{:04}", static_cast<unsigned>(value.day()), static_cast<unsigned>(value.month()),
                      static_cast<int>(value.year()));
+}
+
+std::optional<Date> parse_shown(std::string_view text) {
+  const auto parts = text::split(text::trim(text), '.');
+  if (parts.size() != 3 || parts[0].size() > 2 || parts[1].size() > 2 || parts[2].size() != 4) return std::nullopt;
+  const auto day = digits(parts[0], 0, 2), month = digits(parts[1], 0, 2), year = digits(parts[2], 0, 4);
+  if (!day || !month || !year) return std::nullopt;
+  const Date value = date::year(*year) / *month / *day;
+  if (!value.ok()) return std::nullopt;
+  return value;
 }
 
 DateTime now() {

@@ -30,6 +30,8 @@ std::string format(Time value);
 
 // "07.03.2024", as the interface shows dates.
 std::string shown(Date value);
+// The same as people type it: the day and the month may have one digit, the year has four.
+std::optional<Date> parse_shown(std::string_view text);
 
 DateTime now();
 Date today();

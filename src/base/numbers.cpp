@@ -21,6 +21,11 @@ std::optional<double> parse_amount(std::string_view text) {
   return value;
 }
 
+double whole_cents(double euros) {
+  // Millionths of a cent are whole numbers again, free of what binary fractions add to an amount.
+  return std::round(std::round(euros * 1e8) / 1e6) / 100;
+}
+
 std::string shortest(double value) {
   if (std::isnan(value)) return "NaN";
   std::string text = fmt::format("{}", value);

@@ -21,6 +21,10 @@ std::optional<T> parse(std::string_view text) {
 // A typed amount: blanks around it, a comma or a point before the decimals, and finite.
 std::optional<double> parse_amount(std::string_view text);
 
+// Euros in whole cents, as one rounds on paper: halves away from zero, and 26.325 is a half although the nearest double
+// lies beside it.
+double whole_cents(double euros);
+
 // The shortest form that reads back to the same number, whole numbers with ".0".
 std::string shortest(double value);
 

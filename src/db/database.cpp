@@ -44,6 +44,8 @@ void add_missing_column(SQLite::Database& connection, const std::string& table, 
   }
 }
 
+void use_write_ahead_log(SQLite::Database& connection) { connection.tryExec("PRAGMA journal_mode = WAL"); }
+
 std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection, const std::string& sql) {
   try {
     return SQLite::Statement(connection, sql);

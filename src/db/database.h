@@ -63,6 +63,10 @@ bool has_column(SQLite::Database& connection, const std::string& table, const st
 // "note TEXT" for a table that an older version made without it.
 void add_missing_column(SQLite::Database& connection, const std::string& table, const std::string& declaration);
 
+// Lets readers and a writer work beside each other; the file keeps the setting. While somebody writes, a file without it
+// stays as it is until the next opening.
+void use_write_ahead_log(SQLite::Database& connection);
+
 // A statement, or nothing and a line on standard error when the database refuses to prepare it.
 std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection, const std::string& sql);
 

@@ -1,6 +1,8 @@
 #include "ui/pages.h"
 
 #include "ui/dashboard.h"
+#include "ui/documentation.h"
+#include "ui/service_catalog/page.h"
 #include "ui/sidebar_config.h"
 #include "ui/user_admin.h"
 #include "ui/utils/labels.h"
@@ -20,7 +22,11 @@ const std::vector<Page>& all() {
       {"patient_detail", "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
       {"staff", "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
       {"payer", "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
-      {"docs", "Pflegedokumentation", "Dokumentation", {"pflegebericht"}},
+      {"docs",
+       "Pflegedokumentation",
+       "Dokumentation",
+       {"pflegebericht"},
+       [](const Surroundings& around) { return documentation::create_documentation_page(around.state); }},
       {"reports", "Pflegebericht", "Dokumentation", {"berichte", "report"}},
       {"sis", "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
       {"wound", "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
@@ -33,7 +39,11 @@ const std::vector<Page>& all() {
        "Abrechnung",
        {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
       {"prescriptions", "Rezepte/Verordnungen", "Abrechnung", {}},
-      {"service_catalog", "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
+      {"service_catalog",
+       "Leistungskatalog",
+       "Abrechnung",
+       {"leistungskomplexe"},
+       [](const Surroundings& around) { return service_catalog::create_service_catalog_page(around.state); }},
       {"budget", "Budget-Überwachung", "Abrechnung", {"budget"}},
       {"quality_management", "Qualitätsmanagement", "Qualität", {}},
       {"calendar", "Kalender", "Planung", {"termin", "übersicht"}},

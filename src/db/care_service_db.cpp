@@ -1,0 +1,83 @@
+#include "db/care_service_db.h"
+
+#include "base/text.h"
+#include "models/service_catalog.h"
+
+using models::billing_category::BillingCategory;
+
+namespace db::care_service_db {
+namespace {
+
+// The record has fields that the table does not have yet.
+constexpr char select_services[] = R"(SELECT id, patient_id, service_date, service_type, duration_minutes, performed_by,
+    ifnull(description, '') AS description, 'confirmed' AS status, created_at, updated_at,
+    CASE typeof(billing_category) WHEN 'text' THEN billing_category ELSE 'Privat' END AS billing_category,
+    NULL AS note, NULL AS category, NULL AS unit, NULL AS staff_id FROM care_services )";
+
+struct Kind {
+  std::string service_type;
+  std::string billing_category;
+};
+
+Kind kind_of(SQLite::Database& connection, const std::string& typed) {
+  const std::string privately = models::billing_category::as_str(BillingCategory::Privat);
+  SQLite::Statement types = query(connection, "SELECT name, category FROM service_types WHERE active = 1 ORDER BY id");
+  while (types.executeStep()) {
+    const auto name = value_at<std::string>(types, 0);
+    if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
+    const auto category = value_at<std::string>(types, 1);
+    return {name, category == models::service_catalog::every_category ? privately : category};
+  }
+  return {typed, privately};
+}
+
+}  // namespace
+
+Result<CareServiceDb> CareServiceDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    CareServiceDb store(take(open_connection(file)));
+    store.connection_->exec(R"(CREATE TABLE IF NOT EXISTS care_services (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    patient_id INTEGER NOT NULL,
+    service_type TEXT NOT NULL,
+    service_date TEXT NOT NULL,
+    duration_minutes INTEGER NOT NULL,
+    performed_by TEXT NOT NULL,
+    description TEXT,
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL,
+    billing_category TEXT DEFAULT 'Privat',
+    FOREIGN KEY (patient_id) REFERENCES patients(id)
+);)");
+    add_missing_column(*store.connection_, "care_services", "billing_category TEXT DEFAULT 'Privat'");
+    return store;
+  });
+}
+
+Result<std::vector<CareService>> CareServiceDb::get_all() const {
+  return attempt([&] {
+    return read_all<CareService>(query(*connection_, std::string(select_services) + "ORDER BY service_date, id"));
+  });
+}
+
+Result<std::vector<CareService>> CareServiceDb::get_by_patient(std::int64_t patient_id) const {
+  return attempt([&] {
+    return read_all<CareService>(query(
+        *connection_, std::string(select_services) + "WHERE patient_id = ?1 ORDER BY service_date, id", patient_id));
+  });
+}
+
+Result<int> add_care_service(SQLite::Database& connection, std::int64_t patient_id, base::dates::Date service_date,
+                             const std::string& service_type, const std::string& description, std::int32_t minutes) {
+  return attempt([&] {
+    const Kind kind = kind_of(connection, service_type);
+    return execute(connection,
+                   "INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, "
+                   "description, created_at, updated_at, billing_category) "
+                   "VALUES (?1, ?2, ?3, ?4, 'Unassigned', ?5, ?6, ?6, ?7)",
+                   patient_id, kind.service_type, service_date, minutes, description, base::dates::now(),
+                   kind.billing_category);
+  });
+}
+
+}  // namespace db::care_service_db

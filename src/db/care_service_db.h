@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/care_service.h"
+
+namespace db::care_service_db {
+
+using models::care_service::CareService;
+
+// The services that were performed, oldest first. One that cannot be read fails its whole list: an invoice must not
+// quietly miss it.
+class CareServiceDb {
+ public:
+  static Result<CareServiceDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  Result<std::vector<CareService>> get_all() const;
+  Result<std::vector<CareService>> get_by_patient(std::int64_t patient_id) const;
+
+ private:
+  explicit CareServiceDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+// Records a service under the name that somebody typed for it. Where the catalogue has an active service type of that
+// name, whatever its capitals, the row takes the type's own name and category; otherwise it is private. Returns the
+// number of rows written.
+Result<int> add_care_service(SQLite::Database& connection, std::int64_t patient_id, base::dates::Date service_date,
+                             const std::string& service_type, const std::string& description, std::int32_t minutes);
+
+}  // namespace db::care_service_db

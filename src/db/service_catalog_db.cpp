@@ -1,0 +1,119 @@
+#include "db/service_catalog_db.h"
+
+namespace db::service_catalog_db {
+namespace {
+
+constexpr char schema[] = R"(
+CREATE TABLE IF NOT EXISTS service_types (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    name TEXT NOT NULL,
+    description TEXT NOT NULL DEFAULT '',
+    default_duration_minutes INTEGER NOT NULL DEFAULT 30,
+    category TEXT NOT NULL DEFAULT 'SGB V',
+    lk_code TEXT,
+    active INTEGER NOT NULL DEFAULT 1,
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    updated_at TEXT NOT NULL DEFAULT (datetime('now'))
+);
+CREATE TABLE IF NOT EXISTS price_list (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    service_type_id INTEGER NOT NULL REFERENCES service_types(id) ON DELETE CASCADE,
+    billing_category TEXT NOT NULL DEFAULT 'SGB V',
+    rate_per_minute REAL NOT NULL DEFAULT 0.0,
+    flat_rate_per_visit REAL,
+    valid_from TEXT NOT NULL,
+    valid_until TEXT,
+    notes TEXT NOT NULL DEFAULT '',
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    updated_at TEXT NOT NULL DEFAULT (datetime('now'))
+);)";
+
+constexpr char select_prices[] =
+    "SELECT price_list.*, ifnull(service_types.name, '') AS service_type_name FROM price_list "
+    "LEFT JOIN service_types ON service_types.id = service_type_id ";
+
+}  // namespace
+
+Result<ServiceCatalogDb> ServiceCatalogDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    ServiceCatalogDb store(take(open_connection(file)));
+    use_write_ahead_log(*store.connection_);
+    store.connection_->exec(schema);
+    add_missing_column(*store.connection_, "service_types", "lk_code TEXT");
+    return store;
+  });
+}
+
+Result<std::vector<ServiceType>> ServiceCatalogDb::get_all_service_types() const {
+  return attempt(
+      [&] { return read_all<ServiceType>(query(*connection_, "SELECT * FROM service_types ORDER BY name, id")); });
+}
+
+Result<std::vector<ServiceType>> ServiceCatalogDb::get_active_service_types() const {
+  return attempt([&] {
+    return read_all<ServiceType>(query(*connection_, "SELECT * FROM service_types WHERE active = 1 ORDER BY name, id"));
+  });
+}
+
+Result<std::optional<ServiceType>> ServiceCatalogDb::get_service_type_by_id(std::int64_t id) const {
+  return attempt(
+      [&] { return read_first<ServiceType>(query(*connection_, "SELECT * FROM service_types WHERE id = ?1", id)); });
+}
+
+Result<std::int64_t> ServiceCatalogDb::insert_service_type(const ServiceType& type) {
+  return attempt([&] {
+    execute_with(*connection_,
+                 insert_into("service_types", columns_of<ServiceType>({"id", "created_at", "updated_at"})), type);
+    return connection_->getLastInsertRowid();
+  });
+}
+
+Result<int> ServiceCatalogDb::update_service_type(const ServiceType& type) {
+  return attempt([&] {
+    return execute_with(*connection_,
+                        "UPDATE service_types SET name = :name, description = :description, "
+                        "default_duration_minutes = :default_duration_minutes, category = :category, "
+                        "lk_code = :lk_code, active = :active, updated_at = datetime('now') WHERE id = :id",
+                        type);
+  });
+}
+
+Result<int> ServiceCatalogDb::delete_service_type(std::int64_t id) {
+  return attempt([&] { return execute(*connection_, "DELETE FROM service_types WHERE id = ?1", id); });
+}
+
+Result<std::vector<PriceListItem>> ServiceCatalogDb::get_all_prices() const {
+  return attempt([&] {
+    return read_all<PriceListItem>(
+        query(*connection_, std::string(select_prices) + "ORDER BY valid_from DESC, service_type_name, price_list.id"));
+  });
+}
+
+Result<std::int64_t> ServiceCatalogDb::insert_price(const PriceListItem& price) {
+  return attempt([&] {
+    execute_with(
+        *connection_,
+        insert_into("price_list", columns_of<PriceListItem>({"id", "service_type_name", "created_at", "updated_at"})),
+        price);
+    return connection_->getLastInsertRowid();
+  });
+}
+
+Result<int> ServiceCatalogDb::delete_price(std::int64_t id) {
+  return attempt([&] { return execute(*connection_, "DELETE FROM price_list WHERE id = ?1", id); });
+}
+
+Result<std::optional<PriceListItem>> ServiceCatalogDb::get_active_price_by_service_name(
+    const std::string& name, const std::string& billing_category, base::dates::Date day) const {
+  return attempt([&] {
+    return read_first<PriceListItem>(query(
+        *connection_,
+        std::string(select_prices) +
+            "WHERE service_type_id = (SELECT id FROM service_types WHERE name = ?1 AND active = 1 ORDER BY id LIMIT 1) "
+            "AND billing_category = ?2 AND valid_from <= ?3 AND (valid_until IS NULL OR valid_until >= ?3) "
+            "ORDER BY valid_from DESC, price_list.id",
+        name, billing_category, day));
+  });
+}
+
+}  // namespace db::service_catalog_db

@@ -1,0 +1,180 @@
+#include "ui/documentation.h"
+
+#include <fmt/format.h>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "db/care_service_db.h"
+#include "ui/patient_chooser.h"
+#include "ui/patient_drop_down.h"
+#include "ui/utils/labels.h"
+#include "ui/windows.h"
+
+using app_state::AppState;
+using db::care_service_db::CareService;
+using db::care_service_db::CareServiceDb;
+using ui::patient_drop_down::PatientDropDown;
+
+namespace ui::documentation {
+namespace {
+
+class CareServiceForm : public windows::FormWindow {
+ public:
+  // For the patient who is already in view, unless another one is chosen.
+  CareServiceForm(const AppState& state, std::optional<std::int64_t> patient)
+      : FormWindow(state.get_window(), "Leistungseintrag hinzufügen"), state_(state), patient_(state) {
+    patient_.select(patient);
+    add_field("Patient", patient_);
+    add_entry("Datum (TT.MM.JJJJ)", date_);
+    add_entry("Art der Leistung", service_type_);
+    add_entry("Dauer (Minuten)", minutes_);
+    add_entry("Beschreibung", description_);
+  }
+
+  std::optional<std::int64_t> patient() const { return patient_.patient(); }
+
+ private:
+  void add_entry(const char* placeholder, Gtk::Entry& entry) {
+    entry.set_placeholder_text(placeholder);
+    fields().append(entry);
+  }
+
+  base::Result<> store() override {
+    const auto day = base::dates::parse_shown(date_.get_text().raw());
+    if (!day) return base::fail("Ungültiges Datum. Bitte TT.MM.JJJJ.");
+    if (!patient()) return base::fail("Bitte legen Sie zuerst einen Patienten an.");
+    const std::string typed(base::text::trim(minutes_.get_text().raw()));
+    const auto minutes = typed.empty() ? 0 : base::numbers::parse<std::int32_t>(typed);
+    if (!minutes || *minutes < 0) return base::fail("Ungültige Dauer. Bitte ganze Minuten von 0 bis 2147483647.");
+    return state_
+        .with_db_conn([&](SQLite::Database& connection) {
+          return db::care_service_db::add_care_service(connection, *patient(), *day, service_type_.get_text(),
+                                                       description_.get_text(), *minutes);
+        })
+        .map([](int) {});
+  }
+
+  AppState state_;
+  PatientDropDown patient_;
+  Gtk::Entry date_, service_type_, minutes_, description_;
+};
+
+class DocumentationPage : public Gtk::Box {
+ public:
+  explicit DocumentationPage(const AppState& state)
+      : Gtk::Box(Gtk::Orientation::VERTICAL, 10), state_(state), patient_(state) {
+    set_margin(20);
+    auto& title = *Gtk::make_managed<Gtk::Label>();
+    title.set_markup("<span size='x-large' weight='bold'>Pflegedokumentation</span>");
+    append(title);
+    append(make_global_patient_button());
+    auto& tabs = *Gtk::make_managed<Gtk::Notebook>();
+    tabs.append_page(build_pflege_tab(), "Leistungen");
+    append(tabs);
+    state.when_shown("docs", sigc::mem_fun(*this, &DocumentationPage::refill));
+  }
+
+ private:
+  Gtk::Button& make_global_patient_button() {
+    auto& name = *Gtk::make_managed<Gtk::Label>("GlobalPatient");
+    name.set_halign(Gtk::Align::START);
+    name.set_hexpand();
+    auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 4);
+    content.append(name);
+    auto& button = *Gtk::make_managed<Gtk::Button>();
+    button.set_child(content);
+    button.set_halign(Gtk::Align::START);
+    state_.register_documentation_gp_button_label(name);
+    state_.sync_global_patient_ui();
+    patient_chooser::attach(button, state_);
+    return button;
+  }
+
+  Gtk::Box& build_pflege_tab() {
+    auto& purpose = *Gtk::make_managed<Gtk::Label>("Pflegeleistungen und Maßnahmen dokumentieren.");
+    purpose.set_halign(Gtk::Align::START);
+    patient_.signal_chosen().connect(sigc::mem_fun(*this, &DocumentationPage::choose_patient));
+    auto& caption = *Gtk::make_managed<Gtk::Label>("Patient:");
+    caption.set_mnemonic_widget(patient_);
+    auto& add = *Gtk::make_managed<Gtk::Button>("Neuer Eintrag");
+    add.signal_clicked().connect(sigc::mem_fun(*this, &DocumentationPage::show_care_service_dialog));
+    auto& tools = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
+    tools.append(caption);
+    tools.append(patient_);
+    tools.append(add);
+    auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
+    scrolled.set_child(list_);
+    scrolled.set_vexpand();
+
+    auto& tab = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 10);
+    tab.set_margin(10);
+    tab.append(purpose);
+    tab.append(tools);
+    tab.append(scrolled);
+    return tab;
+  }
+
+  // Whom somebody chooses here becomes the global patient, which refills this page as well.
+  void choose_patient() { state_.set_current_patient_id(patient_.patient().value_or(0)); }
+
+  void refill() {
+    patient_.refill();
+    refresh_services_list();
+  }
+
+  void refresh_services_list() {
+    utils::clear_children(list_);
+    const auto patient = patient_.patient();
+    if (!patient) return;
+    const auto services =
+        CareServiceDb::open().and_then([&](const CareServiceDb& store) { return store.get_by_patient(*patient); });
+    if (!services) return list_.append(make_text("Fehler: " + services.error().text));
+    for (const CareService& service : *services) list_.append(make_row(service));
+    utils::make_labels_selectable(list_);
+  }
+
+  static Gtk::Label& make_text(const std::string& text) {
+    auto& label = *Gtk::make_managed<Gtk::Label>(text);
+    label.set_xalign(0);
+    label.set_wrap();
+    label.set_wrap_mode(Pango::WrapMode::WORD_CHAR);
+    return label;
+  }
+
+  static Gtk::Box& make_row(const CareService& service) {
+    auto& what = make_text(base::dates::shown(service.service_date) + " - " + service.service_type);
+    what.set_hexpand();
+    auto& first_line = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
+    first_line.append(what);
+    first_line.append(*Gtk::make_managed<Gtk::Label>(fmt::format("{} min", service.duration_minutes)));
+    auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 2);
+    row.set_margin_start(5);
+    row.set_margin_end(5);
+    row.set_margin_top(2);
+    row.set_margin_bottom(2);
+    row.append(first_line);
+    row.append(make_text(service.description));
+    return row;
+  }
+
+  void show_care_service_dialog() {
+    auto& form = windows::open<CareServiceForm>(state_, patient_.patient());
+    form.signal_stored().connect(sigc::track_object([this, &form] { show_patient(form.patient()); }, *this));
+  }
+
+  // Turns to the one for whom a service was just recorded, so that nobody records it twice.
+  void show_patient(std::optional<std::int64_t> patient) {
+    patient_.select(patient);
+    refresh_services_list();
+  }
+
+  AppState state_;
+  PatientDropDown patient_;
+  Gtk::Box list_{Gtk::Orientation::VERTICAL, 5};
+};
+
+}  // namespace
+
+Gtk::Widget* create_documentation_page(const AppState& state) { return Gtk::make_managed<DocumentationPage>(state); }
+
+}  // namespace ui::documentation

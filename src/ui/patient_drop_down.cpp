@@ -1,0 +1,47 @@
+#include "ui/patient_drop_down.h"
+
+#include <algorithm>
+
+namespace ui::patient_drop_down {
+
+PatientDropDown::PatientDropDown(const app_state::AppState& state)
+    : Gtk::DropDown(std::vector<Glib::ustring>()), state_(state) {
+  property_selected().signal_changed().connect(sigc::mem_fun(*this, &PatientDropDown::notice_selection));
+  refill();
+}
+
+void PatientDropDown::refill() {
+  const auto patients =
+      state_.with_db_conn([](SQLite::Database& connection) { return db::load_patients_simple(connection); });
+  std::vector<Glib::ustring> names;
+  refilling_ = true;
+  ids_.clear();
+  for (const auto& patient : patients) {
+    ids_.push_back(patient.id);
+    names.push_back(patient.first_name + " " + patient.last_name);
+  }
+  const auto texts = std::dynamic_pointer_cast<Gtk::StringList>(get_model());
+  texts->splice(0, texts->get_n_items(), names);
+  select(known_);
+  select(state_.get_current_patient_id());
+  known_ = patient();
+  refilling_ = false;
+}
+
+std::optional<std::int64_t> PatientDropDown::patient() const {
+  return get_selected() < ids_.size() ? std::optional(ids_[get_selected()]) : std::nullopt;
+}
+
+void PatientDropDown::select(std::optional<std::int64_t> patient) {
+  const auto found = std::find(ids_.begin(), ids_.end(), patient);
+  if (found != ids_.end()) set_selected(static_cast<guint>(found - ids_.begin()));
+}
+
+void PatientDropDown::notice_selection() {
+  // GTK may tell of a refill only after it, when the selection is the known one again.
+  if (refilling_ || patient() == known_) return;
+  known_ = patient();
+  chosen_.emit();
+}
+
+}  // namespace ui::patient_drop_down

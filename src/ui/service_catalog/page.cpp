@@ -1,0 +1,90 @@
+#include "ui/service_catalog/page.h"
+
+#include "ui/service_catalog/tabs.h"
+#include "ui/utils/labels.h"
+#include "ui/windows.h"
+
+using app_state::AppState;
+
+namespace ui::service_catalog {
+
+Gtk::Widget* create_service_catalog_page(const AppState& state) {
+  auto* page = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 8);
+  page->set_margin(16);
+  auto& title = *Gtk::make_managed<Gtk::Label>();
+  title.set_markup("<span size='x-large' weight='bold'>Leistungskatalog</span>");
+  auto& purpose = *Gtk::make_managed<Gtk::Label>(
+      "Leistungskatalog & Preisliste — Verwalten Sie abrechenbare Pflegeleistungen und deren Preise pro "
+      "Kostenträger-Kategorie.");
+  purpose.set_wrap();
+  purpose.set_justify(Gtk::Justification::CENTER);
+  auto& tabs = *Gtk::make_managed<Gtk::Notebook>();
+  tabs.append_page(*create_service_types_tab(state), "Leistungsarten");
+  tabs.append_page(*create_prices_tab(state), "Preisliste");
+  tabs.append_page(*create_lk_tab(state), "Leistungskomplexe");
+  tabs.set_vexpand();
+  page->append(title);
+  page->append(purpose);
+  page->append(tabs);
+  return page;
+}
+
+ListTab::ListTab(const AppState& state, const std::string& add_text, const std::string& when_empty)
+    : Gtk::Box(Gtk::Orientation::VERTICAL, 8), state_(state), when_empty_(when_empty) {
+  set_margin(8);
+  auto& tools = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
+  auto& add_button = *Gtk::make_managed<Gtk::Button>(add_text);
+  add_button.signal_clicked().connect(sigc::mem_fun(*this, &ListTab::add));
+  auto& refresh = *Gtk::make_managed<Gtk::Button>("↻");
+  refresh.set_tooltip_text("Liste aktualisieren");
+  refresh.signal_clicked().connect(sigc::mem_fun(*this, &ListTab::refill));
+  tools.append(add_button);
+  tools.append(refresh);
+  auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
+  scrolled.set_child(list_);
+  scrolled.set_vexpand();
+  append(tools);
+  append(scrolled);
+  state.when_shown("service_catalog", sigc::mem_fun(*this, &ListTab::refill));
+}
+
+void ListTab::refill() {
+  utils::clear_children(list_);
+  const auto catalog = ServiceCatalogDb::open();
+  if (!catalog) {
+    say("DB-Fehler: " + catalog.error().text);
+  } else if (const auto rows = read_rows(*catalog); !rows) {
+    say("Fehler: " + rows.error().text);
+  } else if (rows->empty()) {
+    say(when_empty_).set_opacity(0.7);
+  } else {
+    for (Gtk::Widget* row : *rows) list_.append(*row);
+  }
+  utils::make_labels_selectable(list_);
+}
+
+Gtk::Label& ListTab::say(const std::string& text) {
+  auto& label = *Gtk::make_managed<Gtk::Label>(text);
+  label.set_halign(Gtk::Align::START);
+  label.set_wrap();
+  list_.append(label);
+  return label;
+}
+
+Gtk::Box& make_row() {
+  auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
+  row.set_margin_top(2);
+  row.set_margin_bottom(2);
+  return row;
+}
+
+void ListTab::remove(const std::string& question, std::function<base::Result<int>(ServiceCatalogDb)> removal) {
+  const auto confirmed = [this, removal = std::move(removal)] {
+    if (const auto removed = ServiceCatalogDb::open().and_then(removal); !removed)
+      windows::show_message(state_.get_window(), "Löschen fehlgeschlagen", removed.error().text);
+    refresh_lists();
+  };
+  windows::ask(state_.get_window(), question, "Löschen", sigc::track_object(confirmed, *this));
+}
+
+}  // namespace ui::service_catalog

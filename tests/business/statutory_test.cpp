@@ -1,0 +1,73 @@
+#include <gtest/gtest.h>
+
+#include "business/leistungskomplexe.h"
+#include "business/sgb_xi_rates.h"
+#include "business/verhinderungspflege.h"
+
+using namespace business;
+using namespace business::leistungskomplexe;
+
+TEST(Leistungskomplexe, AreFoundByTheirExactCode) {
+  EXPECT_EQ(find_lk("19")->points, 1857u);
+  EXPECT_EQ(as_str(find_lk("20")->category), std::string("Betreuung"));
+  for (const char* unknown : {"", "7", "18", "7A", " 1", "1 "}) EXPECT_EQ(find_lk(unknown), nullptr) << unknown;
+}
+
+TEST(Leistungskomplexe, ReadATypedPointValue) {
+  const std::vector<std::pair<const char*, std::optional<double>>> cases = {
+      {" 0,0975 ", 0.0975}, {"0.0975", 0.0975}, {"0, 0975", 0.0975}, {"99,99", 99.99}, {"0", {}},   {"100", {}},
+      {"-1", {}},           {"", {}},           {"abc", {}},         {"1.234,56", {}}, {"nan", {}}, {"inf", {}},
+      {"0,1€", {}}};
+  for (const auto& [typed, value] : cases) EXPECT_EQ(parse_punktwert(typed), value) << typed;
+}
+
+TEST(Leistungskomplexe, CostWholeCentsRoundedAsOnPaper) {
+  // The same in whole numbers, where no half cent can get lost.
+  for (const int ten_thousandths : {975, 985, 1005, 553, 999999})
+    for (const LkDefinition& lk : LK_DEFINITIONS) {
+      const auto cents = (static_cast<std::int64_t>(lk.points) * ten_thousandths + 50) / 100;
+      EXPECT_EQ(price(lk, ten_thousandths / 10000.0), static_cast<double>(cents) / 100)
+          << lk.code << " at " << ten_thousandths;
+    }
+  EXPECT_EQ(price(*find_lk("11b"), 0.0975), 26.33);
+}
+
+TEST(Leistungskomplexe, FindWhatDoesNotGoTogether) {
+  const std::vector<std::pair<std::vector<const char*>, std::vector<const char*>>> cases = {
+      {{}, {}},
+      {{"20"}, {}},
+      {{"19"}, {}},
+      {{"5"}, {"5"}},
+      {{"5", "5"}, {}},
+      {{"7a", "2"}, {}},
+      {{"11a", "11b", "11b"}, {"11a/11b"}},
+      {{"7b", "1", "1", "3"}, {"7b?", "7b?"}},
+      {{"17a", "17a"}, {"17a/17b"}},
+      {{"17a", "17b"}, {"17a/17b", "17a + 17b"}},
+      {{"17b", "19"}, {"17a/17b + 19"}},
+      {{"20", "19", "1", "12"}, {"19?", "19?", "19?"}}};
+  for (const auto& [codes, expected] : cases) {
+    std::vector<LkLine> day;
+    for (const char* code : codes) day.push_back({code});
+    std::vector<std::string> found;
+    for (const auto& finding : check_visit(day))
+      found.push_back(std::string(finding.rule) + (finding.is_warning ? "?" : ""));
+    EXPECT_EQ(found, std::vector<std::string>(expected.begin(), expected.end())) << testing::PrintToString(codes);
+  }
+}
+
+TEST(SgbXiRates, BelongToTheirYear) {
+  EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(3, 2024), 1432);
+  EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(3, 2025), 1497);
+  for (const std::uint8_t level : {0, 1, 6, 255}) EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(level), 0);
+  EXPECT_EQ(sgb_xi_rates::rates(2026).relief_amount * 12, 1572);
+}
+
+TEST(Verhinderungspflege, IsBillableUntilTheEndOfTheNextYear) {
+  const auto day = [](const char* text) { return *base::dates::parse_date(text); };
+  EXPECT_TRUE(verhinderungspflege::assert_billable(day("2024-03-15"), day("2025-12-31")));
+  EXPECT_TRUE(verhinderungspflege::assert_billable(day("2024-12-31"), day("2024-01-01")));
+  EXPECT_EQ(verhinderungspflege::assert_billable(day("2024-03-15"), day("2026-01-01")).error().text,
+            "Leistung vom 15.03.2024 liegt außerhalb des Abrechnungsfensters (BEEP 2026: laufendes und vorangegangenes "
+            "Kalenderjahr). Einreichungsfrist war der 31.12.2025.");
+}

@@ -1,0 +1,196 @@
+#include <gtest/gtest.h>
+
+#include "db/all_stores.h"
+#include "support/screen.h"
+#include "ui/pages.h"
+
+namespace {
+
+using support::value;
+
+// Both pages in a stack, as in the main window.
+struct ServicePages : testing::Test {
+  ServicePages() {
+    EXPECT_TRUE(db::open_all_stores(data_dir::db_path()));
+    database.exec(R"(INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) VALUES
+      ('Änne', 'Adam', '1940-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'),
+      ('Jörg', 'Groß <b> & Co', '1950-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'))");
+    state.set_window(window);
+    state.set_stack(stack);
+    const ui::sidebar::SidebarButtons buttons{};
+    for (const auto& page : ui::pages::all())
+      if (page.key == "docs" || page.key == "service_catalog" || page.key == "news")
+        stack.add(*ui::pages::create(page, {window, state, buttons}), page.key);
+    window.set_child(stack);
+    window.set_default_size(1280, 800);
+    window.present();
+    state.navigate("news");
+  }
+
+  void show_tab(int number) { support::Screen::all<Gtk::Notebook>().front()->set_current_page(number); }
+
+  void record(const std::string& date, const std::string& type, const std::string& minutes) {
+    screen.click("Neuer Eintrag");
+    screen.type("Datum (TT.MM.JJJJ)", date);
+    screen.type("Art der Leistung", type);
+    screen.type("Dauer (Minuten)", minutes);
+    screen.click("Speichern");
+  }
+
+  support::Screen screen;
+  const app_state::AppState& state = screen.state;
+  SQLite::Database database = screen.folder.database();
+  Gtk::Window window;
+  Gtk::Stack stack;
+};
+
+}  // namespace
+
+TEST_F(ServicePages, TakeAServiceFromTheCatalogueIntoTheDocumentation) {
+  state.navigate("service_catalog");
+  EXPECT_TRUE(screen.shows("Keine Leistungsarten definiert."));
+  screen.click("Neue Leistungsart");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Bitte geben Sie einen Namen ein."));
+  screen.type("Name:", " Große Körperpflege ");
+  screen.type("Standard-Dauer (Minuten):", "3");
+  screen.choose("Kategorie:", "SGB XI");
+  screen.choose("Leistungskomplex (§ 89 SGB XI) — optional, für LK-Abrechnung:",
+                "7b – Darm- und Blasenentleerung (7b) (200 Pkt)");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows(" —   |  5 Min  |  SGB XI  |  LK 7b (200 Pkt)"));
+
+  show_tab(1);
+  screen.click("Neuer Preis");
+  screen.choose("Abrechnungskategorie:", "SGB XI");
+  screen.type("Preis pro Minute (€):", "0,80");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Große Körperpflege  |  SGB XI  |  0.80€/Min  |  ab 20"));
+  EXPECT_EQ(value(database, "SELECT rate_per_minute || ' ' || (valid_from = date('now', 'localtime')) FROM price_list"),
+            "0.8 1");
+
+  state.navigate("docs");
+  const std::string today = base::dates::shown(base::dates::today());
+  record(today, "große körperpflege", "30");
+  EXPECT_TRUE(screen.shows(today + " - Große Körperpflege"));
+  EXPECT_TRUE(screen.shows("30 min"));
+  EXPECT_EQ(
+      value(database, "SELECT patient_id || service_type || billing_category || duration_minutes FROM care_services"),
+      "1Große KörperpflegeSGB XI30");
+}
+
+TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
+  database.exec("INSERT INTO service_types (name) VALUES ('Baden (ID:7)')");
+  state.navigate("service_catalog");
+  show_tab(1);
+  screen.click("Neuer Preis");
+  struct Case {
+    const char *field, *nonsense, *refusal, *sound;
+  };
+  for (const Case& entry : {Case{"Preis pro Minute (€):", "viel", "Preis pro Minute: Bitte", "1.5"},
+                            Case{"Preis pro Minute (€):", "1e999", "Preis pro Minute: Bitte", "1.5"},
+                            Case{"z.B. 5.00", "-5", "Pauschalpreis pro Besuch: Bitte", "5,25"},
+                            Case{"Gültig ab (YYYY-MM-DD):", "2025-02-30", "Gültig ab: Bitte", ""},
+                            Case{"z.B. 2026-12-31", "31.12.2026", "Gültig bis: Bitte", " 2026-12-31 "}}) {
+    screen.type(entry.field, entry.nonsense);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows(entry.refusal)) << entry.nonsense;
+    EXPECT_EQ(screen.typed(entry.field), entry.nonsense);
+    screen.type(entry.field, entry.sound);
+  }
+  EXPECT_EQ(value(database, "SELECT count(*) FROM price_list"), "0");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Baden (ID:7)  |  SGB V  |  1.50€/Min 5.25€/Besuch  |   → 2026-12-31"));
+
+  state.navigate("docs");
+  for (const auto& [date, minutes] : {std::pair{"31.02.2025", "5"},
+                                      {"2025-03-01", "5"},
+                                      {"1.3.25", "5"},
+                                      {"1.3.2025", "abc"},
+                                      {"1.3.2025", "-15"},
+                                      {"1.3.2025", "3000000000"}}) {
+    record(date, "Baden", minutes);
+    EXPECT_TRUE(screen.shows("Ungültige")) << date << " " << minutes;
+    screen.click("Abbrechen");
+  }
+  EXPECT_EQ(value(database, "SELECT count(*) FROM care_services"), "0");
+  record("1.3.2025", "", "");
+  EXPECT_EQ(value(database, "SELECT service_date || duration_minutes FROM care_services"), "2025-03-010");
+}
+
+TEST_F(ServicePages, PriceTheLeistungskomplexeByThePointValue) {
+  state.navigate("service_catalog");
+  show_tab(2);
+  EXPECT_TRUE(screen.shows("26.33 €"));
+  for (const char* nonsense : {"", "100", "viel"}) {
+    screen.type("Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):", nonsense);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows("Ungültiger Wert (z. B. 0,0975)."));
+  }
+  EXPECT_TRUE(screen.shows("26.33 €"));
+  screen.type("Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):", " 0,0985");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Gespeichert: 0.0985 €/Punkt"));
+  EXPECT_TRUE(screen.shows("26.60 €"));
+  EXPECT_EQ(value(database, "SELECT value FROM app_config WHERE key = 'lk_punktwert'"), "0,0985");
+}
+
+TEST_F(ServicePages, DeleteOnlyWhatIsConfirmed) {
+  database.exec(R"(INSERT INTO service_types (name, lk_code) VALUES ('<b>Baden</b> & Co', '18');
+    INSERT INTO price_list (service_type_id, valid_from) VALUES (1, '2025-01-01');)");
+  state.navigate("service_catalog");
+  EXPECT_TRUE(screen.shows("  |  LK 18?"));
+  for (const char* answer : {"Abbrechen", "Löschen"}) {
+    screen.click("<b>Baden</b> & Co");
+    screen.click("Löschen");
+    EXPECT_TRUE(screen.shows("Leistungsart '<b>Baden</b> & Co' wirklich löschen?"));
+    screen.click(answer);
+  }
+  EXPECT_TRUE(screen.shows("Keine Leistungsarten definiert."));
+  show_tab(1);
+  EXPECT_TRUE(screen.shows("Keine Preise definiert."));
+}
+
+TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
+  database.exec(R"(INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by,
+      created_at, updated_at) VALUES (1, 'Baden', '2025-03-05', 45, 'Eva', '2025-03-05 08:00:00', '2025-03-05 08:00:00'),
+      (2, 'Einkaufen', '2025-03-05', 45, 'Eva', '2025-03-05 08:00:00', '2025-03-05 08:00:00'))");
+  state.navigate("docs");
+  // The first patient is in view, though nobody chose him for the whole program.
+  EXPECT_TRUE(screen.shows("05.03.2025 - Baden"));
+  EXPECT_EQ(state.get_current_patient_id(), std::nullopt);
+  state.set_current_patient_id(2);
+  EXPECT_TRUE(screen.shows("05.03.2025 - Einkaufen"));
+  EXPECT_TRUE(screen.shows("Patient: Jörg Groß <b> & Co"));
+
+  // Somebody new stands before the others; the patient in view stays.
+  state.navigate("news");
+  database.exec(
+      "INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) VALUES "
+      "('Eva', '1', '1940-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00')");
+  state.set_current_patient_id(0);
+  state.navigate("docs");
+  EXPECT_TRUE(screen.shows("05.03.2025 - Einkaufen"));
+  screen.choose("Patient:", "Änne Adam");
+  EXPECT_EQ(state.get_current_patient_id(), 1);
+  EXPECT_TRUE(screen.shows("05.03.2025 - Baden"));
+
+  // What is recorded for somebody else is in view at once.
+  screen.click("Neuer Eintrag");
+  screen.choose("Patient", "Eva 1");
+  screen.type("Datum (TT.MM.JJJJ)", "6.3.2025");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("06.03.2025 - "));
+  EXPECT_FALSE(screen.shows("Baden"));
+}
+
+TEST_F(ServicePages, KeepTheInputWhileTheDatabaseIsLocked) {
+  state.navigate("docs");
+  SQLite::Transaction writing(database, SQLite::TransactionBehavior::IMMEDIATE);
+  record("6.3.2025", "Baden", "30");
+  EXPECT_TRUE(screen.shows("database is locked"));
+  EXPECT_EQ(screen.typed("Art der Leistung"), "Baden");
+  writing.commit();
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("06.03.2025 - Baden"));
+}
