@@ -23,6 +23,7 @@ class CareServiceForm : public windows::FormWindow {
   // For the patient who is already in view, unless another one is chosen.
   CareServiceForm(const AppState& state, std::optional<std::int64_t> patient)
       : FormWindow(state.get_window(), "Leistungseintrag hinzufügen"), state_(state), patient_(state) {
+    set_default_size(420, -1);
     patient_.select(patient);
     add_field("Patient", patient_);
     add_entry("Datum (TT.MM.JJJJ)", date_);
@@ -45,7 +46,7 @@ class CareServiceForm : public windows::FormWindow {
     if (!patient()) return base::fail("Bitte legen Sie zuerst einen Patienten an.");
     const std::string typed(base::text::trim(minutes_.get_text().raw()));
     const auto minutes = typed.empty() ? 0 : base::numbers::parse<std::int32_t>(typed);
-    if (!minutes || *minutes < 0) return base::fail("Ungültige Dauer. Bitte ganze Minuten von 0 bis 2147483647.");
+    if (!minutes || *minutes < 0) return base::fail("Ungültige Dauer. Bitte ganze Minuten eingeben, zum Beispiel 30.");
     return state_
         .with_db_conn([&](SQLite::Database& connection) {
           return db::care_service_db::add_care_service(connection, *patient(), *day, service_type_.get_text(),
@@ -105,6 +106,13 @@ class DocumentationPage : public Gtk::Box {
     auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
     scrolled.set_child(list_);
     scrolled.set_vexpand();
+    // The newest service stands at the end: there the list opens, and there appears what was just recorded. It moves
+    // once the rows have their places.
+    const auto position = scrolled.get_vadjustment();
+    position->signal_changed().connect([adjustment = position.get()] {
+      Glib::signal_idle().connect_once(
+          sigc::track_object([adjustment] { adjustment->set_value(adjustment->get_upper()); }, *adjustment));
+    });
 
     auto& tab = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 10);
     tab.set_margin(10);

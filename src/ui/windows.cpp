@@ -107,7 +107,8 @@ void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>
 
 void FormWindow::accept() {
   if (const auto outcome = store(); !outcome) {
-    error_.set_text(outcome.error().text);
+    // The database speaks in its own short words.
+    error_.set_text((outcome.error().code == 0 ? "" : "Nicht gespeichert: ") + outcome.error().text);
     error_.set_visible();
     return;
   }

@@ -72,6 +72,8 @@ class LkTab : public Gtk::Box {
     add_cell(header, "Kategorie", 16);
     add_cell(header, "Punkte", 8, 1);
     add_cell(header, "€ (aktuell)", 10, 1);
+    for (Gtk::Widget* title = header.get_first_child(); title; title = title->get_next_sibling())
+      title->add_css_class("heading");
     table.append(header);
     for (const LkDefinition& lk : business::leistungskomplexe::LK_DEFINITIONS) {
       auto& row = make_row();

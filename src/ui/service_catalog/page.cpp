@@ -49,6 +49,9 @@ ListTab::ListTab(const AppState& state, const std::string& add_text, const std::
 }
 
 void ListTab::refill() {
+  int place = 0;  // of the row that has the keyboard, from 1
+  for (auto* row = gtk_widget_get_focus_child(list_.Gtk::Widget::gobj()); row; row = gtk_widget_get_prev_sibling(row))
+    ++place;
   utils::clear_children(list_);
   const auto catalog = ServiceCatalogDb::open();
   if (!catalog) {
@@ -61,6 +64,10 @@ void ListTab::refill() {
     for (Gtk::Widget* row : *rows) list_.append(*row);
   }
   utils::make_labels_selectable(list_);
+  if (place == 0) return;
+  Gtk::Widget* row = list_.get_first_child();
+  while (--place > 0 && row->get_next_sibling()) row = row->get_next_sibling();
+  row->child_focus(Gtk::DirectionType::TAB_FORWARD);
 }
 
 Gtk::Label& ListTab::say(const std::string& text) {
@@ -76,6 +83,16 @@ Gtk::Box& make_row() {
   row.set_margin_top(2);
   row.set_margin_bottom(2);
   return row;
+}
+
+Gtk::Label& make_details(const std::string& markup) {
+  auto& label = *Gtk::make_managed<Gtk::Label>();
+  label.set_markup(markup);
+  label.set_xalign(0);
+  label.set_wrap();
+  label.set_wrap_mode(Pango::WrapMode::WORD_CHAR);
+  label.set_hexpand();
+  return label;
 }
 
 void ListTab::remove(const std::string& question, std::function<base::Result<int>(ServiceCatalogDb)> removal) {

@@ -23,7 +23,7 @@ base::Result<double> typed_euros(const std::string& what, const Gtk::Entry& entr
 base::Result<std::string> typed_day(const std::string& what, const Gtk::Entry& entry) {
   const std::string day(base::text::trim(entry.get_text().raw()));
   if (day.empty() || base::dates::parse_date(day)) return day;
-  return base::fail(what + ": Bitte geben Sie das Datum als JJJJ-MM-TT ein.");
+  return base::fail(what + ": Bitte geben Sie ein Datum wie 2026-12-31 ein.");
 }
 
 class PriceForm : public windows::FormWindow {
@@ -120,14 +120,10 @@ class PricesTab : public ListTab {
         price.flat_rate_per_visit ? fmt::format(" {:.2f}€/Besuch", *price.flat_rate_per_visit) : "";
     const std::string validity =
         price.valid_until ? fmt::format("{} → {}", price.valid_from, *price.valid_until) : "ab " + price.valid_from;
-    auto& details = *Gtk::make_managed<Gtk::Label>();
-    details.set_markup(fmt::format("<b>{}</b>  |  {}  |  {:.2f}€/Min{}  |  {}",
-                                   utils::escape_markup(price.service_type_name),
-                                   utils::escape_markup(price.billing_category), price.rate_per_minute, flat_rate,
-                                   utils::escape_markup(validity)));
-    details.set_xalign(0);
-    details.set_wrap();
-    details.set_hexpand();
+    auto& details = make_details(fmt::format("<b>{}</b>  |  {}  |  {:.2f}€/Min{}  |  {}",
+                                             utils::escape_markup(price.service_type_name),
+                                             utils::escape_markup(price.billing_category), price.rate_per_minute,
+                                             flat_rate, utils::escape_markup(validity)));
     auto& removal = *Gtk::make_managed<Gtk::Button>("Löschen");
     removal.set_valign(Gtk::Align::CENTER);
     removal.signal_clicked().connect(sigc::bind(sigc::mem_fun(*this, &PricesTab::ask_to_delete), price.id));

@@ -7,6 +7,7 @@
 #include "business/leistungskomplexe.h"
 #include "ui/combo_box_compat.h"
 #include "ui/service_catalog/tabs.h"
+#include "ui/utils/labels.h"
 #include "ui/windows.h"
 
 using business::leistungskomplexe::LK_DEFINITIONS;
@@ -126,16 +127,15 @@ class ServiceTypesTab : public ListTab {
     add_action("Bearbeiten", &ServiceTypesTab::edit);
     add_action("Löschen", &ServiceTypesTab::ask_to_delete);
 
+    auto& label = *Gtk::make_managed<Gtk::Label>(type.name);
+    label.set_ellipsize(Pango::EllipsizeMode::END);
     auto& name = *Gtk::make_managed<Gtk::MenuButton>();
-    name.set_child(*Gtk::make_managed<Gtk::Label>(type.name));
+    name.set_child(label);
     name.set_popover(popover);
     name.get_first_child()->add_css_class("ispf-link");
     name.set_halign(Gtk::Align::START);
-    auto& details = *Gtk::make_managed<Gtk::Label>(fmt::format(
-        " — {}  |  {} Min  |  {}{}", type.description, type.default_duration_minutes, type.category, lk_part(type)));
-    details.set_xalign(0);
-    details.set_wrap();
-    details.set_hexpand();
+    auto& details = make_details(utils::escape_markup(fmt::format(
+        " — {}  |  {} Min  |  {}{}", type.description, type.default_duration_minutes, type.category, lk_part(type))));
     auto& row = make_row();
     row.append(name);
     row.append(details);

@@ -13,7 +13,9 @@ namespace ui::service_catalog {
 
 using db::service_catalog_db::ServiceCatalogDb;
 
+// A row of one of the page's lists, and a text in it that takes the room there is.
 Gtk::Box& make_row();
+Gtk::Label& make_details(const std::string& markup);
 
 // A list of the catalogue below the buttons that add to it and refill it.
 class ListTab : public Gtk::Box {

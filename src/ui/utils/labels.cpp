@@ -7,9 +7,12 @@
 namespace ui::utils {
 namespace {
 
+// The tabs of a notebook are buttons as well, though GTK has no class for them.
 bool inside_button(const Gtk::Widget& widget) {
   for (const Gtk::Widget* parent = widget.get_parent(); parent; parent = parent->get_parent())
-    if (dynamic_cast<const Gtk::Button*>(parent) || dynamic_cast<const Gtk::CheckButton*>(parent)) return true;
+    if (dynamic_cast<const Gtk::Button*>(parent) || dynamic_cast<const Gtk::CheckButton*>(parent) ||
+        parent->get_css_name() == "tab")
+      return true;
   return false;
 }
 
