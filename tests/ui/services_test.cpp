@@ -151,6 +151,22 @@ TEST_F(ServicePages, DeleteOnlyWhatIsConfirmed) {
   EXPECT_TRUE(screen.shows("Keine Preise definiert."));
 }
 
+TEST_F(ServicePages, SaySoWhenATypeIsGone) {
+  database.exec("INSERT INTO service_types (name, category) VALUES ('Baden', 'Privat')");
+  state.navigate("service_catalog");
+  screen.click("Baden");
+  screen.click("Bearbeiten");
+  database.exec("DELETE FROM service_types");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Diese Leistungsart wurde inzwischen gelöscht."));
+  screen.click("Abbrechen");
+  screen.click("Baden");
+  screen.click("Bearbeiten");
+  EXPECT_TRUE(screen.shows("Leistungsart 'Baden' kann nicht bearbeitet werden"));
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("Keine Leistungsarten definiert."));
+}
+
 TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
   database.exec(R"(INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by,
       created_at, updated_at) VALUES (1, 'Baden', '2025-03-05', 45, 'Eva', '2025-03-05 08:00:00', '2025-03-05 08:00:00'),

@@ -47,9 +47,7 @@ class ServiceTypeForm : public windows::FormWindow {
     duration_.set_halign(Gtk::Align::START);
     add_field("Standard-Dauer (Minuten):", duration_);
     category_ = combo_box_compat::combo_from_texts(categories()).first;
-    const auto all = categories();
-    const auto known = std::find(all.begin(), all.end(), type_.category);
-    category_->set_selected(known == all.end() ? 0 : static_cast<guint>(known - all.begin()));
+    combo_box_compat::combo_set_active_id(*category_, categories(), type_.category);
     add_field("Kategorie:", *category_);
     std::tie(lk_, lk_codes_) = combo_box_compat::combo_from_items(lk_choices());
     combo_box_compat::combo_set_active_id(*lk_, lk_codes_.ids, type_.lk_code.value_or(""));
