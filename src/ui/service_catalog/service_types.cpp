@@ -127,11 +127,11 @@ class ServiceTypesTab : public ListTab {
 
     auto& label = *Gtk::make_managed<Gtk::Label>(type.name);
     label.set_ellipsize(Pango::EllipsizeMode::END);
-    auto& name = *Gtk::make_managed<Gtk::MenuButton>();
+    auto& name = *Gtk::make_managed<Gtk::Button>();
     name.set_child(label);
-    name.set_popover(popover);
-    name.get_first_child()->add_css_class("ispf-link");
+    name.add_css_class("ispf-link");
     name.set_halign(Gtk::Align::START);
+    utils::attach_popover(name, popover, state_);
     auto& details = make_details(utils::escape_markup(fmt::format(
         " — {}  |  {} Min  |  {}{}", type.description, type.default_duration_minutes, type.category, lk_part(type))));
     auto& row = make_row();
