@@ -7,6 +7,7 @@
 #include "ui/utils/labels.h"
 #include "ui/windows.h"
 
+using base::take;
 using models::service_catalog::PriceListItem;
 using models::service_catalog::ServiceType;
 
@@ -44,7 +45,7 @@ class PriceForm : public windows::FormWindow {
     add_entry("Preis pro Minute (€):", rate_, 8);
     flat_rate_.set_placeholder_text("z.B. 5.00");
     add_entry("Pauschalpreis pro Besuch (€, optional):", flat_rate_, 8);
-    from_.set_text(price_.valid_from);
+    from_.set_text(PriceListItem().valid_from);
     add_entry("Gültig ab (YYYY-MM-DD):", from_, 12);
     until_.set_placeholder_text("z.B. 2026-12-31");
     add_entry("Gültig bis (optional, YYYY-MM-DD):", until_, 12);
@@ -58,38 +59,25 @@ class PriceForm : public windows::FormWindow {
     add_field(caption, entry);
   }
 
-  base::Result<> read_fields() {
+  base::Result<> store() override {
     const auto type = combo_box_compat::combo_active_id(*type_, type_ids_.ids);
     if (!type) return base::fail("Bitte legen Sie zuerst eine aktive Leistungsart an.");
-    price_.service_type_id = *base::numbers::parse<std::int64_t>(*type);
-    price_.billing_category = *combo_box_compat::combo_active_text(*category_);
-    price_.flat_rate_per_visit.reset();
-    price_.notes = base::text::trim(notes_.get_text().raw());
-    return typed_euros("Preis pro Minute", rate_)
-        .and_then([&](double rate) -> base::Result<double> {
-          price_.rate_per_minute = rate;
-          if (base::text::trim(flat_rate_.get_text().raw()).empty()) return 0;
-          return typed_euros("Pauschalpreis pro Besuch", flat_rate_);
-        })
-        .and_then([&](double flat_rate) {
-          if (flat_rate > 0) price_.flat_rate_per_visit = flat_rate;
-          return typed_day("Gültig ab", from_);
-        })
-        .and_then([&](const std::string& day) {
-          price_.valid_from = day;
-          return typed_day("Gültig bis", until_);
-        })
-        .map([&](const std::string& day) { price_.valid_until = day.empty() ? std::nullopt : std::optional(day); });
+    return db::attempt([&] {
+      PriceListItem price;
+      price.service_type_id = *base::numbers::parse<std::int64_t>(*type);
+      price.billing_category = *combo_box_compat::combo_active_text(*category_);
+      price.rate_per_minute = take(typed_euros("Preis pro Minute", rate_));
+      if (!base::text::trim(flat_rate_.get_text().raw()).empty())
+        price.flat_rate_per_visit = take(typed_euros("Pauschalpreis pro Besuch", flat_rate_));
+      if (price.flat_rate_per_visit == 0) price.flat_rate_per_visit.reset();
+      price.valid_from = take(typed_day("Gültig ab", from_));
+      price.valid_until = take(typed_day("Gültig bis", until_));
+      if (price.valid_until == "") price.valid_until.reset();
+      price.notes = base::text::trim(notes_.get_text().raw());
+      take(take(ServiceCatalogDb::open()).insert_price(price));
+    });
   }
 
-  base::Result<> store() override {
-    return read_fields()
-        .and_then([] { return ServiceCatalogDb::open(); })
-        .and_then([&](ServiceCatalogDb catalog) { return catalog.insert_price(price_); })
-        .map([](std::int64_t) {});
-  }
-
-  PriceListItem price_;
   Gtk::DropDown* type_;
   combo_box_compat::ComboModel type_ids_;
   Gtk::DropDown* category_;
