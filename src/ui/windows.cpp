@@ -3,17 +3,6 @@
 namespace ui::windows {
 namespace {
 
-void close_on_escape(Gtk::Window& window) {
-  const auto keys = Gtk::EventControllerKey::create();
-  keys->signal_key_pressed().connect(
-      [&window](guint key, guint, Gdk::ModifierType) {
-        if (key == GDK_KEY_Escape) window.close();
-        return false;
-      },
-      false);
-  window.add_controller(keys);
-}
-
 Gtk::Window* active_window() {
   const auto toplevels = Gtk::Window::get_toplevels();
   for (guint place = 0; place < toplevels->get_n_items(); ++place)
@@ -25,10 +14,23 @@ Gtk::Window* active_window() {
 
 }  // namespace
 
+void close_on_escape(Gtk::Window& window) {
+  const auto keys = Gtk::EventControllerKey::create();
+  keys->signal_key_pressed().connect(
+      [&window](guint key, guint, Gdk::ModifierType) {
+        if (key == GDK_KEY_Escape) window.close();
+        return false;
+      },
+      false);
+  window.add_controller(keys);
+}
+
 void present(Gtk::Window* window) {
   // A window that asks for an answer stands over the one it was opened from.
   if (window->get_modal() && !window->get_transient_for())
     if (Gtk::Window* active = active_window()) window->set_transient_for(*active);
+  // A window that is destroyed in closing never says that it went.
+  window->set_hide_on_close();
   // Later, since the handler that closed the window may still be at work in it.
   window->signal_hide().connect([window] { Glib::signal_idle().connect_once([window] { delete window; }); });
   window->present();
@@ -36,7 +38,11 @@ void present(Gtk::Window* window) {
 
 void show_message(Gtk::Window* parent, const std::string& title, const std::string& text) {
   auto* message = new Gtk::MessageDialog(title, false, Gtk::MessageType::INFO, Gtk::ButtonsType::OK, true);
-  if (parent) message->set_transient_for(*parent);
+  // On its own, it keeps the program running until it was read.
+  if (parent)
+    message->set_transient_for(*parent);
+  else
+    message->set_application(std::dynamic_pointer_cast<Gtk::Application>(Gio::Application::get_default()));
   message->set_secondary_text(text);
   message->signal_response().connect([message](int) { message->close(); });
   present(message);

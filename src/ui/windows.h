@@ -19,6 +19,8 @@ Window& open(Arguments&&... arguments) {
   return *window;
 }
 
+void close_on_escape(Gtk::Window& window);
+
 void show_message(Gtk::Window* parent, const std::string& title, const std::string& text = "");
 
 // Does the work only when the person presses the button that names it.

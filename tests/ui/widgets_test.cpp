@@ -51,6 +51,18 @@ TEST(Form, ClosesOnlyWhenItWasStored) {
   EXPECT_TRUE(screen.windows().empty());
 }
 
+TEST(Window, GoesWithEverythingItRegisteredOnceItIsClosed) {
+  support::Screen screen;
+  sigc::signal<void()> changed;
+  auto& window = windows::open<Gtk::Window>();
+  int refilled = 0;
+  changed.connect(sigc::track_object([&] { ++refilled; }, window));
+  window.close();
+  screen.settle();
+  changed.emit();
+  EXPECT_EQ(refilled, 0);
+}
+
 TEST(Question, WorksOnlyWhenItIsConfirmed) {
   support::Screen screen;
   int worked = 0;
