@@ -27,6 +27,9 @@ struct Response {
 // none fails. Hosts below ".invalid" exist nowhere and fail at once, without asking the network.
 Result<Response> send(const Request& request);
 
+// A status as people read it: "404 Not Found".
+std::string status_text(long status);
+
 // The text as one segment of a path or one value of a query.
 std::string encode(std::string_view text);
 

@@ -26,6 +26,7 @@ Result<Json> parse(std::string_view text) {
 }
 
 std::string pretty(const Json& value) { return value.dump(2, ' ', false, Json::error_handler_t::replace); }
+std::string compact(const Json& value) { return value.dump(-1, ' ', false, Json::error_handler_t::replace); }
 
 namespace detail {
 

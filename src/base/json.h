@@ -24,8 +24,9 @@ using Json = nlohmann::ordered_json;
 // Refuses what is no JSON, and an object that names a key twice.
 Result<Json> parse(std::string_view text);
 
-// Two blanks a level; bytes that are no UTF-8 become U+FFFD.
+// Two blanks a level, or none at all on one line; bytes that are no UTF-8 become U+FFFD.
 std::string pretty(const Json& value);
+std::string compact(const Json& value);
 
 template <class Value>
 Json write(const Value& value);

@@ -1,0 +1,106 @@
+#include "sync/twofa.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/http.h"
+#include "base/json.h"
+#include "base/log.h"
+#include "service_addresses.h"
+
+namespace syncing::twofa {
+namespace {
+
+using base::fail;
+using base::Result;
+using base::http::Response;
+using base::json::Json;
+
+// The body as a record, whatever the status: the service explains its refusals in the same form.
+template <class Record>
+Result<Record> read_answer(const Response& answer) {
+  return base::json::parse(answer.body).and_then(base::json::read<Record>).map_error([](const base::Error& error) {
+    return base::Error{"Antwort-Parse: " + error.text};
+  });
+}
+
+Result<Response> post(const std::string& url, const Json& body, std::chrono::seconds timeout) {
+  return base::http::send({.method = "POST",
+                           .url = url,
+                           .headers = {"Content-Type: application/json"},
+                           .body = base::json::compact(body),
+                           .timeout = timeout});
+}
+
+struct Channel {
+  const char* id;
+  const char* label;
+};
+
+Channel channel_of(const std::string& name) {
+  if (name == "sms") return {"sms", "SMS"};
+  if (name == "telegram") return {"telegram", "Telegram"};
+  return {"totp", "TOTP (Authenticator-App)"};
+}
+
+}  // namespace
+
+TwoFaClient::TwoFaClient(std::string base_url, std::string username)
+    : base_url_(base_url.empty() ? service_addresses::twofa() : std::move(base_url)), username_(std::move(username)) {
+  base::log::information(fmt::format("[2FA] Client initialisiert – Server: {}", base_url_));
+}
+
+Result<TwoFaStatus> TwoFaClient::get_status() const {
+  const auto answer = base::http::send({.url = base_url_ + "/api/v1/users/" + base::http::encode(username_)});
+  if (!answer) return fail("Status-Abfrage fehlgeschlagen: " + answer.error().text);
+  return read_answer<TwoFaStatus>(*answer);
+}
+
+Result<bool> TwoFaClient::check_health() const {
+  const auto answer = base::http::send({.url = base_url_ + "/api/v1/health"});
+  if (!answer) return fail("2FA-Server nicht erreichbar: " + answer.error().text);
+  if (!answer->ok()) return fail("Server-Status: " + base::http::status_text(answer->status));
+  const auto body = base::json::parse(answer->body);
+  if (!body) return fail("Antwort-Parse fehlgeschlagen: " + body.error().text);
+  return body->is_object() && body->contains("status") && body->at("status") == "ok";
+}
+
+Result<std::pair<bool, std::string>> TwoFaClient::is_2fa_required_and_ready() const {
+  return get_status().map([](const TwoFaStatus& status) -> std::pair<bool, std::string> {
+    if (!status.twofa_enabled) return {false, "2FA nicht aktiviert"};
+    const auto [id, label] = channel_of(status.primary_channel);
+    const auto& configured = status.channels_configured;
+    if (std::find(configured.begin(), configured.end(), id) != configured.end())
+      return {true, fmt::format("2FA aktiv – Kanal: {}", label)};
+    return {true,
+            fmt::format("2FA aktiv, aber Kanal '{}' ist nicht konfiguriert. Bitte 2FA-Einstellungen prüfen.", label)};
+  });
+}
+
+Result<std::optional<ChallengeResponse>> TwoFaClient::request_challenge() const {
+  const auto status = get_status();
+  if (!status) return tl::unexpected(status.error());
+  if (!status->twofa_enabled) return std::nullopt;
+  const auto answer = post(base_url_ + "/api/v1/challenge",
+                           {{"channel", status->primary_channel}, {"username", username_}}, std::chrono::seconds(15));
+  if (!answer) return fail("Challenge fehlgeschlagen: " + answer.error().text);
+  auto challenge = read_answer<ChallengeResponse>(*answer);
+  if (!challenge) return tl::unexpected(challenge.error());
+  if (challenge->success)
+    base::log::information(fmt::format("[2FA] Challenge angefordert (Kanal: {})", status->primary_channel));
+  if (!challenge->totp_required && !challenge->challenge_token) return fail("Keine gültige Challenge erhalten");
+  return std::move(*challenge);
+}
+
+Result<> TwoFaClient::verify(const ChallengeResponse& challenge, const std::string& code) const {
+  // An app's code may come without a challenge of its own; the service then needs to know whose code it is.
+  const Json body = challenge.challenge_token ? Json{{"challenge_token", *challenge.challenge_token}, {"code", code}}
+                                              : Json{{"code", code}, {"username", username_}};
+  const auto answer = post(base_url_ + "/api/v1/verify", body, std::chrono::seconds(30));
+  if (!answer) return fail("Verbindungsfehler: " + answer.error().text);
+  if (!answer->ok()) return fail("Falscher 2FA-Code");
+  return {};
+}
+
+}  // namespace syncing::twofa
