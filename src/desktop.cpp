@@ -66,7 +66,7 @@ void show_fatal_db_error(const std::string& text) {
   message.set_max_width_chars(60);
   message.set_margin(16);
   dialog.get_content_area()->append(message);
-  dialog.add_button("OK", Gtk::ResponseType::OK);
+  dialog.add_button("OK", Gtk::ResponseType::OK)->set_margin(12);
   dialog.signal_response().connect([&dialog](int) { dialog.hide(); });
   dialog.set_hide_on_close();
   dialog.present();
@@ -84,11 +84,16 @@ bool is_damaged(const base::Error& error) {
 
 // Moves the database out of the way, with what SQLite keeps beside it. Its new place, or nothing.
 std::optional<fs::path> set_aside(const fs::path& file) {
-  const fs::path kept = file.parent_path() / fmt::format("kestrowandelin.db.corrupt-{}", std::time(nullptr));
   std::error_code error;
+  // What another start has set aside in the same second stays.
+  std::time_t second = std::time(nullptr);
+  fs::path kept;
+  do kept = file.parent_path() / fmt::format("kestrowandelin.db.corrupt-{}", second++);
+  while (fs::exists(kept, error));
   fs::rename(file, kept, error);
   if (error) return std::nullopt;
-  for (const char* beside : {"-wal", "-shm"}) fs::rename(file.string() + beside, kept.string() + beside, error);
+  for (const char* beside : {"-journal", "-wal", "-shm"})
+    fs::rename(file.string() + beside, kept.string() + beside, error);
   return kept;
 }
 
@@ -157,21 +162,23 @@ void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
 
 int run(int argc, char** argv) {
   const SingleInstanceGuard guard(data_dir::root().value_or("kestrowandelin") / "Kestrowandelin.exe.running");
+  // Asked first: an application without a screen would end the process before the database was looked at.
+  if (!gtk_init_check()) fmt::print(stderr, "[Kestrowandelin] GTK initialisation failed: {}\n", "kein Bildschirm");
   // Every start is its own program: nobody is handed over to one that runs already.
   const auto app = Gtk::Application::create(application_id, Gio::Application::Flags::NON_UNIQUE);
   accept_arguments(app);
-  if (!gtk_init_check()) fmt::print(stderr, "[Kestrowandelin] GTK initialisation failed: {}\n", "kein Bildschirm");
 
   const fs::path database = data_dir::db_path();
   const AppState state = open_or_recover(database);
   strip_leftover_demo_rows();
   state.set_app(app);
-  app->signal_activate().connect([app, state, database] {
+  app->signal_activate().connect([state, database] {
     ui::theme::install_base_stylesheet();
     state.init_theme(database);
-    ui::app_window::start_app(app, state);
+    ui::app_window::start_app(state.get_app(), state);
   });
   app->run(argc, argv);
+  state.set_app({});  // they hold each other
   return 0;
 }
 

@@ -1,0 +1,125 @@
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <fstream>
+#include <iterator>
+
+#include <gtest/gtest.h>
+
+#include "support/data_folder.h"
+
+// The windowed start, on the program itself.
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string content(const fs::path& file) {
+  std::ifstream stream(file);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+class Desktop : public testing::Test {
+ protected:
+  Desktop() { setenv("ASAN_OPTIONS", "detect_leaks=0", 1); }  // what GTK stands on keeps memory to the end
+  ~Desktop() override {
+    if (program_ > 0) end();
+  }
+
+  void start(const std::vector<std::string>& arguments = {}) {
+    std::array<int, 2> ends;
+    ASSERT_EQ(pipe(ends.data()), 0);
+    program_ = fork();
+    if (program_ == 0) {
+      dup2(ends[1], STDERR_FILENO);
+      std::vector<char*> words{const_cast<char*>(PROGRAM)};
+      for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
+      words.push_back(nullptr);
+      execv(PROGRAM, words.data());
+      _exit(127);
+    }
+    close(ends[1]);
+    errors_ = ends[0];
+  }
+  // Everything on standard error up to those words, or to the end of the program.
+  std::string errors_until(const std::string& words) {
+    std::string text;
+    for (char byte; text.find(words) == std::string::npos && read(errors_, &byte, 1) == 1;) text += byte;
+    return text;
+  }
+  int end() {
+    kill(program_, SIGTERM);
+    int status = 0;
+    waitpid(std::exchange(program_, 0), &status, 0);
+    close(errors_);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+  std::vector<fs::path> set_aside() const {
+    std::vector<fs::path> files;
+    for (const auto& file : fs::directory_iterator(folder.path()))
+      if (file.path().filename().string().starts_with("kestrowandelin.db.corrupt-")) files.push_back(file.path());
+    std::sort(files.begin(), files.end());
+    return files;
+  }
+
+  support::DataFolder folder;
+  pid_t program_ = 0;
+  int errors_ = -1;
+};
+
+}  // namespace
+
+TEST_F(Desktop, SetsADamagedFileAsideAndStartsAfresh) {
+  const std::string damaged = "Das war einmal eine Datenbank. " + std::string(5000, 'x');
+  const fs::path file = folder.path() / "praxis.db";
+  std::ofstream(file) << damaged;
+  std::ofstream(file.string() + "-shm") << "beside";
+  std::ofstream(folder.path() / "Kestrowandelin.exe.running") << " pid=4194999 \n";
+  setenv("KX_AUTO_LOGIN", "admin", 1);
+  start({"--db", file.string()});
+  const std::string errors = errors_until("[gui] window constructed: ");
+  const auto kept = set_aside();
+  ASSERT_EQ(kept.size(), 2) << errors;
+  EXPECT_EQ(content(kept[0]), damaged);
+  EXPECT_EQ(kept[1], kept[0].string() + "-shm");
+  EXPECT_NE(errors.find("[Kestrowandelin] Database could not be opened (file is not a database); moved to " +
+                        kept[0].string() + " and starting with a fresh database.\n"),
+            std::string::npos)
+      << errors;
+  EXPECT_EQ(content(folder.path() / "Kestrowandelin.exe.running"), "pid=" + std::to_string(program_));
+  SQLite::Database fresh(file.string());
+  EXPECT_EQ(support::value(fresh, "SELECT COUNT(*) FROM users"), "3");
+}
+
+TEST_F(Desktop, LeavesALockedDatabaseAlone) {
+  auto other = folder.database();
+  other.exec("CREATE TABLE work (id INTEGER); BEGIN EXCLUSIVE; INSERT INTO work VALUES (1)");
+  // Without a screen there is nobody to close the message.
+  for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
+  start();
+  const std::string errors = errors_until("never said");
+  int status = 0;
+  waitpid(std::exchange(program_, 0), &status, 0);
+  EXPECT_EQ(WEXITSTATUS(status), 1);
+  EXPECT_TRUE(errors.ends_with("[Kestrowandelin] database is locked\n")) << errors;
+  EXPECT_EQ(set_aside(), std::vector<fs::path>());
+  other.exec("COMMIT");
+  EXPECT_EQ(support::value(other, "SELECT COUNT(*) FROM work"), "1");
+}
+
+TEST_F(Desktop, RemovesWhatIsLeftOfTheDemonstration) {
+  auto database = folder.database();
+  database.exec(
+      "CREATE TABLE staff (id INTEGER PRIMARY KEY, email TEXT);"
+      "INSERT INTO staff (email) VALUES ('eva@demo.kestrowandelin.example'), ('eva@praxis.example'), (NULL);"
+      "CREATE TABLE payers (id INTEGER PRIMARY KEY, ik_number TEXT);"
+      "INSERT INTO payers (ik_number) VALUES ('111222333'), ('200200200'), ('104940005')");
+  start();
+  EXPECT_NE(errors_until("[start_app]")
+                .find("[Kestrowandelin] Removed leftover demo data: patients=0 staff=1 payers=2 "
+                      "prescriptions=0 care_services=0\n"),
+            std::string::npos);
+  EXPECT_EQ(support::value(database, "SELECT COUNT(*) FROM staff"), "2");
+  EXPECT_EQ(support::value(database, "SELECT group_concat(ik_number) FROM payers"), "104940005");
+}
