@@ -6,7 +6,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "ui/login.h"
+#include "ui/login/login.h"
 #include "ui/pages.h"
 #include "ui/sidebar.h"
 #include "ui/sidebar_config.h"
@@ -55,8 +55,14 @@ void apply_startup_profile(const sidebar::SidebarButtons& buttons, const AppStat
 }  // namespace
 
 void start_app(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) {
-  const std::vector<User> users =
-      state.with_user_db([](const auto& store) { return store.get_all_users(); }).value_or(std::vector<User>());
+  const auto stored = state.with_user_db([](const auto& store) { return store.get_all_users(); });
+  if (!stored) {
+    // Nobody can tell whether there are passwords, so nobody is let in.
+    fmt::print(stderr, "[start_app] Benutzer nicht lesbar: {}\n", stored.error().text);
+    windows::show_message(nullptr, "Die Benutzerkonten konnten nicht gelesen werden.", stored.error().text);
+    return;
+  }
+  const std::vector<User>& users = *stored;
   const auto active = std::count_if(users.begin(), users.end(), [](const User& user) { return user.is_active; });
   const bool guarded =
       std::any_of(users.begin(), users.end(), [](const User& user) { return user.password_hash.has_value(); });
