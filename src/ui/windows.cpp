@@ -31,8 +31,9 @@ void present(Gtk::Window* window) {
     if (Gtk::Window* active = active_window()) window->set_transient_for(*active);
   // A window that is destroyed in closing never says that it went.
   window->set_hide_on_close();
-  // Later, since the handler that closed the window may still be at work in it.
-  window->signal_hide().connect([window] { Glib::signal_idle().connect_once([window] { delete window; }); });
+  // Not at once, since the handler that closed the window may still be at work in it; but before anything else.
+  window->signal_hide().connect(
+      [window] { Glib::signal_idle().connect_once([window] { delete window; }, Glib::PRIORITY_HIGH); });
   window->present();
 }
 
