@@ -21,6 +21,8 @@ Result<Connection> open_connection(const std::filesystem::path& file) {
     sqlite3_extended_result_codes(connection->getHandle(), 1);
     connection->setBusyTimeout(5000);
     connection->exec("PRAGMA foreign_keys = ON");
+    // Long lists would otherwise be sorted in a temporary file, which takes longer and leaves patients on the disk.
+    connection->exec("PRAGMA temp_store = MEMORY");
     return connection;
   });
 }

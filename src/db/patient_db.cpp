@@ -1,5 +1,7 @@
 #include "db/patient_db.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 #include "models/sync_token.h"
 
@@ -68,13 +70,14 @@ constexpr const char* newer_columns[] = {"icd_10_codes TEXT",
                                          "required_qualifications TEXT NOT NULL DEFAULT ''",
                                          "sync_token TEXT"};
 
+template <class Record>
 const std::string& select_patients() {
   static const std::string select = [] {
     std::vector<std::string> columns;
-    base::for_each_field<Patient>([&](const auto& field) {
+    base::for_each_field<Record>([&](const auto& field) {
       const std::string name = field.name;
       // Older tables hold NULL in texts that are never absent. Only a patient without a name is no patient.
-      const bool text = std::is_same_v<decltype(field.member), std::string Patient::*>;
+      const bool text = std::is_same_v<decltype(field.member), std::string Record::*>;
       const bool required = name == "first_name" || name == "last_name";
       columns.push_back(text && !required ? "ifnull(" + name + ", '') AS " + name : name);
     });
@@ -90,6 +93,9 @@ Result<PatientDb> PatientDb::open(const std::filesystem::path& file) {
     PatientDb store(take(open_connection(file)));
     store.connection_->exec(schema);
     for (const char* declaration : newer_columns) add_missing_column(*store.connection_, "patients", declaration);
+    // The oldest tables hold little more than the names.
+    for (const std::string& column : columns_of<Patient>())
+      add_missing_column(*store.connection_, "patients", column + " TEXT");
     return store;
   });
 }
@@ -97,7 +103,7 @@ Result<PatientDb> PatientDb::open(const std::filesystem::path& file) {
 Result<int> PatientDb::insert(const Patient& patient) {
   return attempt([&] {
     static const std::string sql = insert_into("patients", columns_of<Patient>({"id", "sync_token"}));
-    SQLite::Transaction with_token(*connection_);
+    Transaction with_token(*connection_);
     const int written = execute_with(*connection_, sql, patient);
     // A second statement, so that change capture logs the row and its token as it does everywhere.
     execute(*connection_, "UPDATE patients SET sync_token = ?1 WHERE id = ?2",
@@ -117,26 +123,60 @@ Result<int> PatientDb::update(const Patient& patient) {
 
 Result<int> PatientDb::save(const Patient& patient) { return patient.id == 0 ? insert(patient) : update(patient); }
 
-Result<std::vector<Patient>> PatientDb::get_all() const {
-  return attempt([&] { return read_all<Patient>(query(*connection_, select_patients() + "ORDER BY last_name")); });
-}
-
 Result<std::optional<Patient>> PatientDb::get_by_id(std::int64_t id) const {
-  return attempt([&] { return read_first<Patient>(query(*connection_, select_patients() + "WHERE id = ?1", id)); });
+  return attempt(
+      [&] { return read_first<Patient>(query(*connection_, select_patients<Patient>() + "WHERE id = ?1", id)); });
 }
 
-Result<std::vector<Patient>> PatientDb::search_by_name(const std::string& text) const {
+template <class Record>
+Result<std::vector<Record>> PatientDb::get_all() const {
+  return attempt(
+      [&] { return read_all<Record>(query(*connection_, select_patients<Record>() + "ORDER BY last_name")); });
+}
+template Result<std::vector<Patient>> PatientDb::get_all() const;
+template Result<std::vector<PatientSummary>> PatientDb::get_all() const;
+
+template <class Record>
+Result<std::vector<Record>> PatientDb::search_by_name(const std::string& text) const {
   return attempt([&] {
-    return read_all<Patient>(
-        query(*connection_,
-              select_patients() + "WHERE first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name, first_name",
-              "%" + text + "%"));
+    return read_all<Record>(query(
+        *connection_,
+        select_patients<Record>() + "WHERE first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name, first_name",
+        "%" + text + "%"));
+  });
+}
+template Result<std::vector<Patient>> PatientDb::search_by_name(const std::string&) const;
+template Result<std::vector<PatientSummary>> PatientDb::search_by_name(const std::string&) const;
+
+Result<std::string> PatientDb::sync_token_of(std::int64_t id) {
+  return attempt([&] {
+    const auto patient = take(get_by_id(id));
+    if (!patient) throw base::Failure({fmt::format("Patient mit ID {} nicht gefunden", id)});
+    if (patient->sync_token && !patient->sync_token->empty()) return *patient->sync_token;
+    const std::string token = models::sync_token::for_patient();
+    take(set_sync_token(id, token));
+    return token;
   });
 }
 
 Result<> PatientDb::set_sync_token(std::int64_t id, const std::string& token) {
   return attempt([&] {
     execute(*connection_, "UPDATE patients SET sync_token = ?1, updated_at = datetime('now') WHERE id = ?2", token, id);
+  });
+}
+
+Result<> delete_with_records(SQLite::Database& connection, std::int64_t id) {
+  return attempt([&] {
+    Transaction together(connection);
+    // What refers to another table goes before it. What is not named here keeps the patient: a contact or an absence
+    // was entered for a reason.
+    for (const char* table : {"deployments", "medication_administrations", "invoices", "care_services", "medications",
+                              "prescriptions", "vital_signs", "wound_records", "budget_alerts", "budget_transactions",
+                              "budget_limits", "budgets", "sis_records"})
+      if (has_table(connection, table))
+        execute(connection, fmt::format("DELETE FROM {} WHERE patient_id = ?1", table), id);
+    execute(connection, "DELETE FROM patients WHERE id = ?1", id);
+    together.commit();
   });
 }
 

@@ -12,6 +12,7 @@
 namespace db::patient_db {
 
 using models::patient::Patient;
+using models::patient::PatientSummary;
 
 // The patients. The application state keeps one open all day, whose connection the pages share.
 class PatientDb {
@@ -30,10 +31,15 @@ class PatientDb {
   Result<int> update(const Patient& patient);
   Result<int> save(const Patient& patient);  // inserts when the id is 0
 
-  Result<std::vector<Patient>> get_all() const;
   Result<std::optional<Patient>> get_by_id(std::int64_t id) const;
+  // Whole patients, or a PatientSummary of each.
+  template <class Record = Patient>
+  Result<std::vector<Record>> get_all() const;
   // By a part of the first or last name; "%" and "_" stand for any characters and any one.
-  Result<std::vector<Patient>> search_by_name(const std::string& text) const;
+  template <class Record = Patient>
+  Result<std::vector<Record>> search_by_name(const std::string& text) const;
+  // The patient's stored token. A patient who has none gets one.
+  Result<std::string> sync_token_of(std::int64_t id);
   Result<> set_sync_token(std::int64_t id, const std::string& token);
 
  private:
@@ -41,5 +47,9 @@ class PatientDb {
 
   Connection connection_;
 };
+
+// Deletes the patient with visits, services, invoices and care documentation: all of it, or nothing where another
+// record still needs the patient. Somebody who is already gone is no error.
+Result<> delete_with_records(SQLite::Database& connection, std::int64_t id);
 
 }  // namespace db::patient_db

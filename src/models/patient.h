@@ -18,7 +18,7 @@ struct Patient {
   std::string first_name;
   std::string last_name;
   std::optional<std::string> middle_name;
-  base::dates::Date birth_date;
+  base::dates::Date birth_date = date::year(1970) / 1 / 1;
   std::string street;
   std::string street_number;
   std::string postal_code;
@@ -133,6 +133,38 @@ struct Patient {
                       field("sync_token", &Patient::sync_token),
                       field("created_at", &Patient::created_at),
                       field("updated_at", &Patient::updated_at)};
+  }
+};
+
+// What a list shows of a patient: with thousands of them, the whole records would take four times as long to read. The
+// dates and the budget stand here because they may be damaged, and a list must not hide that.
+struct PatientSummary {
+  std::int64_t id = 0;
+  std::string first_name;
+  std::string last_name;
+  base::dates::Date birth_date = date::year(1970) / 1 / 1;
+  std::string insurance_id;
+  std::string insurance_name;
+  std::string phone;
+  std::optional<double> relief_budget;
+  std::optional<std::string> sync_token;
+  base::dates::DateTime created_at;
+  base::dates::DateTime updated_at;
+
+  static constexpr const char* record_name = "PatientSummary";
+  static constexpr auto fields() {
+    using base::field;
+    return std::tuple{field("id", &PatientSummary::id),
+                      field("first_name", &PatientSummary::first_name),
+                      field("last_name", &PatientSummary::last_name),
+                      field("birth_date", &PatientSummary::birth_date),
+                      field("insurance_id", &PatientSummary::insurance_id),
+                      field("insurance_name", &PatientSummary::insurance_name),
+                      field("phone", &PatientSummary::phone),
+                      field("relief_budget", &PatientSummary::relief_budget),
+                      field("sync_token", &PatientSummary::sync_token),
+                      field("created_at", &PatientSummary::created_at),
+                      field("updated_at", &PatientSummary::updated_at)};
   }
 };
 
