@@ -1,5 +1,8 @@
 #include "ui/icons.h"
 
+#include <map>
+#include <tuple>
+
 #include "base/text.h"
 #include "ui/theme.h"
 
@@ -32,15 +35,27 @@ Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& 
   }
 }
 
+namespace {
+
+// The same icon often stands in every row of a list: it is drawn once.
+Glib::RefPtr<Gdk::Texture> drawn(const std::string& svg, const std::string& tint, int size) {
+  static std::map<std::tuple<std::string, std::string, int>, Glib::RefPtr<Gdk::Texture>> known;
+  auto& texture = known[{svg, tint, size}];
+  if (!texture)
+    if (const auto drawing = decode_svg(with_visible_details(svg, tint), tint, size))
+      texture = Gdk::Texture::create_for_pixbuf(drawing);
+  return texture;
+}
+
+}  // namespace
+
 Gtk::Image* icon(const std::string& svg, int size, const std::string& color) {
   auto* image = Gtk::make_managed<Gtk::Image>();
   image->set_pixel_size(size);
   const auto draw = sigc::track_object(
       [image, svg, size, color] {
-        const std::string tint = theme::legible(color);
         // Twice as large, for screens with small pixels.
-        if (const auto drawing = decode_svg(with_visible_details(svg, tint), tint, 2 * size))
-          image->set(Gdk::Texture::create_for_pixbuf(drawing));
+        if (const auto texture = drawn(svg, theme::legible(color), 2 * size)) image->set(texture);
       },
       *image);
   Glib::signal_timeout().connect_once(draw, 1);
@@ -57,7 +72,10 @@ Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const 
 Gtk::Button* icon_button(const std::string& svg, int size, const std::string& color, const std::string& name) {
   auto* button = Gtk::make_managed<Gtk::Button>();
   button->set_child(*icon(svg, size, color));
+  // For a visible widget, GTK would ask the screen at once whether the pointer is on it; in a list that adds up.
+  button->set_visible(false);
   button->set_tooltip_text(name);
+  button->set_visible();
   gtk_accessible_update_property(GTK_ACCESSIBLE(button->gobj()), GTK_ACCESSIBLE_PROPERTY_LABEL, name.c_str(), -1);
   return button;
 }

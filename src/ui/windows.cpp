@@ -1,5 +1,7 @@
 #include "ui/windows.h"
 
+#include "ui/utils/labels.h"
+
 namespace ui::windows {
 namespace {
 
@@ -49,16 +51,31 @@ void show_message(Gtk::Window* parent, const std::string& title, const std::stri
   present(message);
 }
 
-void ask(Gtk::Window* parent, const std::string& question, const std::string& confirm, sigc::slot<void()> work) {
+namespace {
+
+void ask(Gtk::Window* parent, const std::string& question, const std::string& detail, const std::string& refuse,
+         const std::string& confirm, sigc::slot<void()> work) {
   auto* dialog = new Gtk::MessageDialog(question, false, Gtk::MessageType::QUESTION, Gtk::ButtonsType::NONE, true);
   if (parent) dialog->set_transient_for(*parent);
-  dialog->add_button("Abbrechen", Gtk::ResponseType::CANCEL);
+  dialog->set_secondary_text(detail);
+  dialog->add_button(refuse, Gtk::ResponseType::CANCEL);
   dialog->add_button(confirm, Gtk::ResponseType::OK);
   dialog->signal_response().connect([dialog, work = std::move(work)](int answer) {
     dialog->close();
     if (answer == Gtk::ResponseType::OK) work();
   });
   present(dialog);
+}
+
+}  // namespace
+
+void ask(Gtk::Window* parent, const std::string& question, const std::string& confirm, sigc::slot<void()> work) {
+  ask(parent, question, "", "Abbrechen", confirm, std::move(work));
+}
+
+void ask_to_delete(Gtk::Window* parent, const std::string& question, sigc::slot<void()> work,
+                   const std::string& detail) {
+  ask(parent, question, detail, "Cancel", "OK", std::move(work));
 }
 
 FormWindow::FormWindow(Gtk::Window* parent, const std::string& title, const std::string& accept_text) {
@@ -91,12 +108,39 @@ FormWindow::FormWindow(Gtk::Window* parent, const std::string& title, const std:
   set_child(content);
 }
 
+void FormWindow::add_page(const std::string& name, const std::string& title) {
+  if (!pages_) {
+    pages_ = Gtk::make_managed<Gtk::Stack>();
+    pages_->set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT);
+    auto& switcher = *Gtk::make_managed<Gtk::StackSwitcher>();
+    switcher.set_stack(*pages_);
+    switcher.set_halign(Gtk::Align::CENTER);
+    fields_.append(switcher);
+    fields_.append(*pages_);
+  }
+  page_ = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 6);
+  page_->set_margin_top(12);
+  auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
+  scrolled.set_expand();
+  scrolled.set_child(*page_);
+  pages_->add(scrolled, name, title);
+}
+
+void FormWindow::add_heading(const std::string& text) {
+  auto& heading = *Gtk::make_managed<Gtk::Label>();
+  heading.set_markup("<span weight='bold' size='large'>" + utils::escape_markup(text) + "</span>");
+  heading.set_halign(Gtk::Align::START);
+  heading.set_margin_top(12);
+  heading.set_margin_bottom(4);
+  page_->append(heading);
+}
+
 void FormWindow::add_field(const std::string& caption, Gtk::Widget& field) {
   auto& label = *Gtk::make_managed<Gtk::Label>(caption);
   label.set_halign(Gtk::Align::START);
   label.set_mnemonic_widget(field);
-  fields_.append(label);
-  fields_.append(field);
+  page_->append(label);
+  page_->append(field);
 }
 
 void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>& captioned) {
@@ -104,12 +148,13 @@ void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>
   for (const auto& [caption, field] : captioned) {
     auto& label = *Gtk::make_managed<Gtk::Label>(caption);
     label.set_xalign(0);
+    label.set_width_chars(8);
     label.set_mnemonic_widget(*field);
     field->set_hexpand();
     row.append(label);
     row.append(*field);
   }
-  fields_.append(row);
+  page_->append(row);
 }
 
 void FormWindow::accept() {

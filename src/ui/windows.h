@@ -26,6 +26,10 @@ void show_message(Gtk::Window* parent, const std::string& title, const std::stri
 // Does the work only when the person presses the button that names it.
 void ask(Gtk::Window* parent, const std::string& question, const std::string& confirm, sigc::slot<void()> work);
 
+// The question before something is deleted for good.
+void ask_to_delete(Gtk::Window* parent, const std::string& question, sigc::slot<void()> work,
+                   const std::string& detail = "Diese Aktion kann nicht rückgängig gemacht werden.");
+
 // A form. Its accept button stores first and closes only when that succeeded; otherwise the form says why and keeps the
 // input. Every other way of closing stores nothing.
 class FormWindow : public Gtk::Window {
@@ -39,7 +43,12 @@ class FormWindow : public Gtk::Window {
   // Writes what was entered. An error's text appears above the fields, so it must read as a sentence.
   virtual base::Result<> store() = 0;
 
-  Gtk::Box& fields() { return fields_; }
+  // Where fields go: the page that was added last, or the form itself.
+  Gtk::Box& fields() { return *page_; }
+
+  // A large form has several pages, with buttons above them that lead to each.
+  void add_page(const std::string& name, const std::string& title);
+  void add_heading(const std::string& text);
 
   // A caption with its field below, as forms have them.
   void add_field(const std::string& caption, Gtk::Widget& field);
@@ -50,6 +59,8 @@ class FormWindow : public Gtk::Window {
   void accept();
 
   Gtk::Box fields_{Gtk::Orientation::VERTICAL, 6};
+  Gtk::Box* page_ = &fields_;
+  Gtk::Stack* pages_ = nullptr;
   Gtk::Label error_;
   sigc::signal<void()> stored_;
 };

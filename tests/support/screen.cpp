@@ -24,6 +24,9 @@ std::string text_of(const Gtk::Widget& widget) {
   if (const auto* label = dynamic_cast<const Gtk::Label*>(&widget)) return label->get_text().raw();
   if (const auto* entry = dynamic_cast<const Gtk::Editable*>(&widget)) return entry->get_text().raw();
   if (const auto* view = dynamic_cast<const Gtk::TextView*>(&widget)) return view->get_buffer()->get_text().raw();
+  // What stands on an icon is told by its tooltip.
+  const auto* button = dynamic_cast<const Gtk::Button*>(&widget);
+  if (button && dynamic_cast<const Gtk::Image*>(button->get_child())) return button->get_tooltip_text().raw();
   return {};
 }
 

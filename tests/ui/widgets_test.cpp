@@ -88,11 +88,17 @@ TEST(Labels, AreSelectableOutsideButtons) {
   Gtk::Box page;
   auto& free = *Gtk::make_managed<Gtk::Label>("Nummer: A123");
   auto& button = *Gtk::make_managed<Gtk::Button>("Drucken");
+  auto& entry = *Gtk::make_managed<Gtk::Entry>();
+  entry.set_placeholder_text("Suche");
   page.append(free);
   page.append(button);
+  page.append(entry);
   utils::make_labels_selectable(page);
   EXPECT_TRUE(free.get_selectable());
+  EXPECT_FALSE(free.get_can_focus()) << "Tab passes it by";
   EXPECT_FALSE(dynamic_cast<Gtk::Label*>(button.get_child())->get_selectable());
+  EXPECT_FALSE(dynamic_cast<Gtk::Label*>(entry.get_first_child()->get_first_child())->get_selectable())
+      << "a click on the placeholder is meant for the entry";
 }
 
 TEST(TextTable, DrawsLinesByCharacterWidth) {

@@ -7,11 +7,12 @@
 namespace ui::utils {
 namespace {
 
-// The tabs of a notebook are buttons as well, though GTK has no class for them.
-bool inside_button(const Gtk::Widget& widget) {
+// Whether clicks on the label are meant for a button, or for the entry whose placeholder it is. The tabs of a notebook
+// are buttons as well, though GTK has no class for them.
+bool belongs_to_control(const Gtk::Widget& widget) {
   for (const Gtk::Widget* parent = widget.get_parent(); parent; parent = parent->get_parent())
     if (dynamic_cast<const Gtk::Button*>(parent) || dynamic_cast<const Gtk::CheckButton*>(parent) ||
-        parent->get_css_name() == "tab")
+        dynamic_cast<const Gtk::Editable*>(parent) || parent->get_css_name() == "tab")
       return true;
   return false;
 }
@@ -40,8 +41,19 @@ std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t 
 }
 
 void mache_kopierbar(Gtk::Label& label) {
-  if (inside_button(label)) return;
+  if (belongs_to_control(label)) return;
   label.set_selectable();
+
+  // A click gives it the keyboard, for Control+c. Tab passes it by: on most pages there are dozens of labels on the way
+  // to the next button.
+  label.set_can_focus(false);
+  const auto press = Gtk::GestureClick::create();
+  press->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  press->signal_pressed().connect([&label](int, double, double) { label.set_can_focus(); });
+  label.add_controller(press);
+  const auto focus = Gtk::EventControllerFocus::create();
+  focus->signal_leave().connect([&label] { label.set_can_focus(false); });
+  label.add_controller(focus);
 
   const auto click = Gtk::GestureClick::create();
   click->set_button(GDK_BUTTON_SECONDARY);

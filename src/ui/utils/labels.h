@@ -19,8 +19,8 @@ std::string escape_markup(std::string_view text);
 std::string erstes(std::string_view text, std::size_t characters);
 std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t from, std::int32_t to);
 
-// Lets a person select the label's text and copy it with a right click or Control+c. Labels inside buttons stay as they
-// are, since a selectable label swallows the click.
+// Lets a person select the label's text and copy it with a right click or Control+c. Labels inside buttons and
+// entries stay as they are, since a selectable label swallows the click; and no label stands in the way of the Tab key.
 void mache_kopierbar(Gtk::Label& label);
 void make_labels_selectable(Gtk::Widget& widget);
 
