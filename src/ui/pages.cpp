@@ -2,6 +2,7 @@
 
 #include "ui/dashboard.h"
 #include "ui/documentation.h"
+#include "ui/patients/page.h"
 #include "ui/service_catalog/page.h"
 #include "ui/sidebar_config.h"
 #include "ui/user_admin.h"
@@ -18,7 +19,11 @@ const std::vector<Page>& all() {
        [](const Surroundings& around) { return dashboard::create_dashboard_page(around.state, around.buttons); }},
       {"analytics", "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
       {"news", "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
-      {"patients", "Patienten/Kunden", "Stammdaten", {}},
+      {"patients",
+       "Patienten/Kunden",
+       "Stammdaten",
+       {},
+       [](const Surroundings& around) { return patients::create_patients_page(around.window, around.state); }},
       {"patient_detail", "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
       {"staff", "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
       {"payer", "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},

@@ -1,0 +1,213 @@
+#include "ui/patients/page.h"
+
+#include <gtest/gtest.h>
+
+#include "base/json.h"
+#include "support/patients.h"
+#include "support/screen.h"
+
+using db::patient_db::Patient;
+using db::patient_db::PatientDb;
+using support::patient;
+
+namespace {
+
+struct PatientsPage : testing::Test {
+  // Opens the page as the main window does.
+  void open() {
+    auto& stack = *Gtk::make_managed<Gtk::Stack>();
+    stack.add(*Gtk::make_managed<Gtk::Box>(), "dashboard");
+    stack.add(*ui::patients::create_patients_page(window, state), "patients");
+    state.set_stack(stack);
+    window.set_default_size(1000, 700);
+    window.set_child(stack);
+    window.present();
+    state.navigate("patients");
+  }
+  void insert(const Patient& entered) { ASSERT_TRUE(store.insert(entered)); }
+  void choose_in_row(const std::string& name, const std::string& entry) {
+    screen.click(name);
+    screen.click(entry);
+  }
+  std::string count() { return support::value(database, "SELECT count(*) FROM patients"); }
+
+  support::Screen screen;
+  const app_state::AppState& state = screen.state;
+  PatientDb store = *PatientDb::open();
+  SQLite::Database database = screen.folder.database();
+  Gtk::Window window;
+};
+
+}  // namespace
+
+TEST_F(PatientsPage, EntersFindsAndChangesAPatient) {
+  insert(support::full_patient("Groß & Klein"));
+  insert(patient("<b>x</b>"));
+  open();
+  screen.click("Neuer Eintrag");
+  EXPECT_EQ(screen.typed("TT") + screen.typed("MM") + screen.typed("JJJJ"), "01011970");
+  screen.type("Vorname", "Kate");
+  screen.type("Nachname", "O'Brien");
+  screen.type("TT", " 7");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("O'Brien, Kate"));
+  EXPECT_TRUE(screen.shows("<b>x</b>, Eva"));
+  EXPECT_EQ(support::value(database, "SELECT birth_date FROM patients WHERE id = 3"), "1970-01-07");
+  EXPECT_EQ(support::value(database, "SELECT street = '' AND middle_name IS NULL FROM patients WHERE id = 3"), "1");
+
+  // Changing one thing leaves everything else alone, down to an empty text where another field has none.
+  database.exec("UPDATE patients SET middle_name = '', relief_budget = 12.3456 WHERE id = 1");
+  const Patient before = **store.get_by_id(1);
+  screen.type("SUCHE NACH PATIENT...", "ß & k");
+  EXPECT_FALSE(screen.shows("O'Brien"));
+  choose_in_row("Groß & Klein, first_name 'ä'", "Bearbeiten");
+  EXPECT_EQ(screen.typed("Nachname"), "Groß & Klein");
+  screen.type("Telefon", "030 123");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("030 123"));
+  EXPECT_FALSE(screen.shows("O'Brien")) << "the search stays";
+  Patient after = **store.get_by_id(1);
+  EXPECT_EQ(after.phone, "030 123");
+  EXPECT_GT(after.updated_at, before.updated_at);
+  after.phone = before.phone;
+  after.updated_at = before.updated_at;
+  EXPECT_EQ(base::json::write(after).dump(1), base::json::write(before).dump(1));
+}
+
+TEST_F(PatientsPage, SaysWhatIsWrongAndKeepsTheInput) {
+  open();
+  screen.click("Neuer Eintrag");
+  const char* const incomplete = "Geben Sie das vollständige Geburtsdatum (TT/MM/JJJJ) ein.";
+  const char* const invalid = "Ungültiges Geburtsdatum (TT/MM/JJJJ).";
+  screen.type("JJJJ", "");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Vorname und Nachname sind Pflichtfelder."));
+  screen.type("Vorname", "   ");
+  screen.type("Nachname", "Klein");
+  for (const auto& [day, month, year, said] : {std::tuple("", "1", "1950", incomplete),
+                                               {"7.", "1", "1950", incomplete},
+                                               {"-1", "1", "1950", incomplete},
+                                               {"1", "März", "1950", incomplete},
+                                               {"31", "02", "1950", invalid},
+                                               {"29", "02", "2023", invalid},
+                                               {"1", "257", "1950", invalid},
+                                               {"1", "1", "19500", invalid},
+                                               {"1", "1", "0", invalid}}) {
+    screen.type("TT", day);
+    screen.type("MM", month);
+    screen.type("JJJJ", year);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows(said)) << day << "/" << month << "/" << year;
+  }
+  screen.type("TT", "29");
+  screen.type("MM", " 2 ");
+  screen.type("JJJJ", "2024");
+  screen.click("Medizin & Notfall");
+  for (const char* budget : {"1.234,56", "viel", "1e3"}) {
+    screen.type("Aktueller Stand (€)", budget);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows(std::string("„") + budget + "“")) << budget;
+  }
+  EXPECT_EQ(count(), "0");
+  screen.type("Aktueller Stand (€)", "12,5");
+  screen.click("Abrechnung");
+  screen.type("Firma (optional)", "Groß & Co");
+  screen.click("Speichern");
+  EXPECT_EQ(screen.windows().size(), 1u);
+  EXPECT_EQ(support::value(database,
+                           "SELECT first_name || '|' || birth_date || '|' || relief_budget || '|' || invoice_recipient "
+                           "|| '|' || invoice_recipient_company FROM patients"),
+            "   |2024-02-29|12.5|Groß & Co|Groß & Co");
+}
+
+TEST_F(PatientsPage, KeepsTheInputWhileTheDatabaseIsLocked) {
+  open();
+  screen.click("Neuer Eintrag");
+  screen.type("Vorname", "Eva");
+  screen.type("Nachname", "Klein");
+  screen.type("Telefon", "030 123");
+  // The first lock lets nobody read, the second only keeps others from writing.
+  for (const auto& [lock, said] : {std::pair("EXCLUSIVE", "Fehler: Datenbankverbindung fehlgeschlagen."),
+                                   {"IMMEDIATE", "Fehler beim Speichern in der Datenbank."}}) {
+    database.exec(std::string("BEGIN ") + lock);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows(said));
+    EXPECT_EQ(screen.typed("Telefon"), "030 123");
+    database.exec("ROLLBACK");
+  }
+  screen.click("Speichern");
+  EXPECT_EQ(count(), "1");
+  EXPECT_TRUE(screen.shows("Klein, Eva"));
+}
+
+TEST_F(PatientsPage, ADialogOfADeletedPatientStaysOpen) {
+  insert(patient("Klein"));
+  open();
+  choose_in_row("Klein, Eva", "Bearbeiten");
+  database.exec("DELETE FROM patients");
+  screen.type("Telefon", "030 123");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Fehler beim Speichern in der Datenbank."));
+  EXPECT_EQ(screen.typed("Telefon"), "030 123");
+  screen.click("Abbrechen");
+  choose_in_row("Klein, Eva", "Bearbeiten");
+  EXPECT_TRUE(screen.shows("Patient mit ID 1 nicht gefunden"));
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("Keine Patienten vorhanden."));
+}
+
+TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
+  for (const char* name : {"Klein", "Groß"}) insert(patient(name));
+  database.exec("CREATE TABLE patient_contacts (patient_id INTEGER REFERENCES patients(id))");
+  database.exec("INSERT INTO patient_contacts VALUES (2)");
+  open();
+  state.set_current_patient_id(1);
+  choose_in_row("Klein, Eva", "Löschen");
+  screen.click("Cancel");
+  EXPECT_EQ(count(), "2");
+  choose_in_row("Klein, Eva", "Löschen");
+  EXPECT_TRUE(screen.shows("Diese Aktion kann nicht rückgängig gemacht werden."));
+  screen.click("OK");
+  EXPECT_FALSE(screen.shows("Klein, Eva"));
+  EXPECT_EQ(state.get_current_patient_id(), std::nullopt);
+
+  choose_in_row("Groß, Eva", "Löschen");
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("Fehler beim Löschen: FOREIGN KEY constraint failed"));
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("Groß, Eva"));
+}
+
+TEST_F(PatientsPage, ShowsOnlyATokenThatIsStored) {
+  insert(patient("Klein"));
+  database.exec("UPDATE patients SET sync_token = NULL");
+  open();
+  EXPECT_FALSE(screen.shows("Token drucken"));
+  database.exec("CREATE TRIGGER full BEFORE UPDATE ON patients BEGIN SELECT RAISE(ABORT, 'voll'); END");
+  screen.click("Token generieren & QR-Code");
+  EXPECT_FALSE(screen.shows("pat-"));
+  screen.click("OK");
+  database.exec("DROP TRIGGER full");
+
+  screen.click("Token generieren & QR-Code");
+  const std::string token = support::value(database, "SELECT sync_token FROM patients");
+  EXPECT_TRUE(screen.shows(token));
+  EXPECT_TRUE(screen.shows("Patient: Klein, Eva"));
+  screen.click("Schließen");
+  EXPECT_TRUE(screen.shows("Token drucken"));
+  screen.click("QR-Code anzeigen");
+  EXPECT_TRUE(screen.shows(token));
+}
+
+TEST_F(PatientsPage, SaysThatTheListCannotBeRead) {
+  insert(patient("Klein"));
+  open();
+  database.exec("UPDATE patients SET birth_date = 'gestern'");
+  screen.click("↻");
+  EXPECT_TRUE(screen.shows("[FEHLER] Fehler beim Laden der Patientenliste."));
+  screen.type("SUCHE NACH PATIENT...", "Kl");
+  EXPECT_TRUE(screen.shows("[FEHLER] Fehler bei der Suche."));
+  screen.type("SUCHE NACH PATIENT...", "Groß");
+  EXPECT_TRUE(screen.shows("Keine Patienten vorhanden."));
+  EXPECT_FALSE(screen.shows("VERSICHERUNG"));
+}
