@@ -6,7 +6,9 @@ namespace ui::combo_box_compat {
 
 std::pair<Gtk::DropDown*, ComboModel> combo_from_texts(const std::vector<std::string>& texts) {
   const auto list = Gtk::StringList::create({texts.begin(), texts.end()});
-  return {Gtk::make_managed<Gtk::DropDown>(list), {list, std::nullopt}};
+  auto* combo = Gtk::make_managed<Gtk::DropDown>(list);
+  keep_narrow(*combo);
+  return {combo, {list, std::nullopt}};
 }
 
 std::pair<Gtk::DropDown*, ComboModel> combo_from_items(const std::vector<std::pair<std::string, std::string>>& items) {
@@ -18,6 +20,26 @@ std::pair<Gtk::DropDown*, ComboModel> combo_from_items(const std::vector<std::pa
   auto made = combo_from_texts(texts);
   made.second.ids = std::move(ids);
   return made;
+}
+
+void keep_narrow(Gtk::DropDown& combo) {
+  static constexpr int widest = 70;  // characters
+  const auto chosen = Gtk::SignalListItemFactory::create();
+  chosen->signal_setup().connect([](const Glib::RefPtr<Gtk::ListItem>& item) {
+    auto& label = *Gtk::make_managed<Gtk::Label>();
+    label.set_ellipsize(Pango::EllipsizeMode::END);
+    label.set_max_width_chars(widest);
+    label.set_xalign(0);
+    item->set_child(label);
+  });
+  chosen->signal_bind().connect([](const Glib::RefPtr<Gtk::ListItem>& item) {
+    const auto text = std::dynamic_pointer_cast<Gtk::StringObject>(item->get_item())->get_string();
+    auto& label = *static_cast<Gtk::Label*>(item->get_child());
+    label.set_text(text);
+    label.set_width_chars(std::min(static_cast<int>(text.length()), widest));
+  });
+  combo.set_list_factory(combo.get_factory());
+  combo.set_factory(chosen);
 }
 
 std::optional<std::string> combo_active_text(const Gtk::DropDown& combo) {

@@ -21,6 +21,8 @@ struct ComboModel {
 std::pair<Gtk::DropDown*, ComboModel> combo_from_texts(const std::vector<std::string>& texts);
 // Pairs of id and text.
 std::pair<Gtk::DropDown*, ComboModel> combo_from_items(const std::vector<std::pair<std::string, std::string>>& items);
+// Cuts a very long chosen text short, before it pushes the buttons of its window off the screen. Those above have it.
+void keep_narrow(Gtk::DropDown& combo);
 
 std::optional<std::string> combo_active_text(const Gtk::DropDown& combo);
 std::optional<std::string> combo_active_id(const Gtk::DropDown& combo, const Ids& ids);

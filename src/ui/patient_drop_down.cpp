@@ -2,10 +2,13 @@
 
 #include <algorithm>
 
+#include "ui/combo_box_compat.h"
+
 namespace ui::patient_drop_down {
 
 PatientDropDown::PatientDropDown(const app_state::AppState& state)
     : Gtk::DropDown(std::vector<Glib::ustring>()), state_(state) {
+  combo_box_compat::keep_narrow(*this);
   property_selected().signal_changed().connect(sigc::mem_fun(*this, &PatientDropDown::notice_selection));
   refill();
 }

@@ -131,6 +131,15 @@ TEST(DropDown, KeepsIdsBesideItsTexts) {
   EXPECT_EQ(combo_box_compat::combo_active_id(*empty, texts.ids), std::nullopt);
 }
 
+TEST(DropDown, KeepsItsWindowOnTheScreen) {
+  support::Screen screen;
+  Gtk::Window window;
+  window.set_child(*combo_box_compat::combo_from_texts({std::string(300, 'm')}).first);
+  window.present();
+  screen.settle();
+  EXPECT_LT(window.get_width(), 1280);
+}
+
 TEST(Icons, TakeTheColourOfTheirPlace) {
   support::Screen screen;
   const std::string square =
