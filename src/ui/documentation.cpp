@@ -60,6 +60,48 @@ class CareServiceForm : public windows::FormWindow {
   Gtk::Entry date_, service_type_, minutes_, description_;
 };
 
+// The day, kind and minutes of a service above its description.
+class ServiceRow : public Gtk::Grid {
+ public:
+  ServiceRow() {
+    set_margin(2);
+    set_margin_end(16);  // room for the scroll bar
+    set_column_spacing(10);
+    set_row_spacing(2);
+    what_.set_hexpand();
+    attach(what_, 0, 0);
+    attach(minutes_, 1, 0);
+    attach(description_, 0, 1, 2);
+    for (Gtk::Label* text : {&what_, &description_}) {
+      text->set_xalign(0);
+      text->set_wrap();
+      text->set_wrap_mode(Pango::WrapMode::WORD_CHAR);
+    }
+    utils::make_labels_selectable(*this);
+  }
+
+  void show_service(const CareService& service) {
+    what_.set_text(base::dates::shown(service.service_date) + " - " + service.service_type);
+    minutes_.set_text(fmt::format("{} min", service.duration_minutes));
+    description_.set_text(service.description);
+  }
+
+  static Glib::RefPtr<Gtk::ListItemFactory> factory(const std::vector<CareService>& services) {
+    const auto rows = Gtk::SignalListItemFactory::create();
+    rows->signal_setup().connect([](const Glib::RefPtr<Gtk::ListItem>& item) {
+      item->set_activatable(false);
+      item->set_child(*Gtk::make_managed<ServiceRow>());
+    });
+    rows->signal_bind().connect([&services](const Glib::RefPtr<Gtk::ListItem>& item) {
+      static_cast<ServiceRow*>(item->get_child())->show_service(services[item->get_position()]);
+    });
+    return rows;
+  }
+
+ private:
+  Gtk::Label what_, minutes_, description_;
+};
+
 class DocumentationPage : public Gtk::Box {
  public:
   explicit DocumentationPage(const AppState& state)
@@ -103,21 +145,17 @@ class DocumentationPage : public Gtk::Box {
     tools.append(caption);
     tools.append(patient_);
     tools.append(add);
+    error_.set_xalign(0);
+    error_.set_wrap();
     auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
     scrolled.set_child(list_);
     scrolled.set_vexpand();
-    // The newest service stands at the end: there the list opens, and there appears what was just recorded. It moves
-    // once the rows have their places.
-    const auto position = scrolled.get_vadjustment();
-    position->signal_changed().connect([adjustment = position.get()] {
-      Glib::signal_idle().connect_once(
-          sigc::track_object([adjustment] { adjustment->set_value(adjustment->get_upper()); }, *adjustment));
-    });
 
     auto& tab = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 10);
     tab.set_margin(10);
     tab.append(purpose);
     tab.append(tools);
+    tab.append(error_);
     tab.append(scrolled);
     return tab;
   }
@@ -131,38 +169,21 @@ class DocumentationPage : public Gtk::Box {
   }
 
   void refresh_services_list() {
-    utils::clear_children(list_);
-    const auto patient = patient_.patient();
-    if (!patient) return;
-    const auto services =
-        CareServiceDb::open().and_then([&](const CareServiceDb& store) { return store.get_by_patient(*patient); });
-    if (!services) return list_.append(make_text("Fehler: " + services.error().text));
-    for (const CareService& service : *services) list_.append(make_row(service));
-    utils::make_labels_selectable(list_);
-  }
-
-  static Gtk::Label& make_text(const std::string& text) {
-    auto& label = *Gtk::make_managed<Gtk::Label>(text);
-    label.set_xalign(0);
-    label.set_wrap();
-    label.set_wrap_mode(Pango::WrapMode::WORD_CHAR);
-    return label;
-  }
-
-  static Gtk::Box& make_row(const CareService& service) {
-    auto& what = make_text(base::dates::shown(service.service_date) + " - " + service.service_type);
-    what.set_hexpand();
-    auto& first_line = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
-    first_line.append(what);
-    first_line.append(*Gtk::make_managed<Gtk::Label>(fmt::format("{} min", service.duration_minutes)));
-    auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 2);
-    row.set_margin_start(5);
-    row.set_margin_end(5);
-    row.set_margin_top(2);
-    row.set_margin_bottom(2);
-    row.append(first_line);
-    row.append(make_text(service.description));
-    return row;
+    auto services = CareServiceDb::open().and_then(
+        [this](const CareServiceDb& store) { return store.get_by_patient(patient_.patient().value_or(0)); });
+    error_.set_visible(!services);
+    if (!services) error_.set_text("Fehler: " + services.error().text);
+    services_ = std::move(services).value_or(std::vector<CareService>());
+    // The list asks for its rows by their place alone.
+    places_->splice(0, places_->get_n_items(), std::vector<Glib::ustring>(services_.size()));
+    // The newest service stands at the end: there the list opens, and there appears what was just recorded. It is one
+    // frame late, since GTK loses its way among rows that have no height yet.
+    list_.add_tick_callback([this, have_height = false](const auto&) mutable {
+      if (!std::exchange(have_height, true)) return true;
+      if (const auto count = places_->get_n_items(); count > 0)
+        list_.activate_action("list.scroll-to-item", Glib::Variant<guint32>::create(count - 1));
+      return false;
+    });
   }
 
   void show_care_service_dialog() {
@@ -178,7 +199,10 @@ class DocumentationPage : public Gtk::Box {
 
   AppState state_;
   PatientDropDown patient_;
-  Gtk::Box list_{Gtk::Orientation::VERTICAL, 5};
+  Gtk::Label error_;
+  std::vector<CareService> services_;
+  Glib::RefPtr<Gtk::StringList> places_ = Gtk::StringList::create({});
+  Gtk::ListView list_{Gtk::NoSelection::create(places_), ServiceRow::factory(services_)};
 };
 
 }  // namespace
