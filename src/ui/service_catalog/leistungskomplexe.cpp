@@ -1,3 +1,6 @@
+#include <array>
+#include <utility>
+
 #include <fmt/format.h>
 
 #include "base/numbers.h"
@@ -46,7 +49,6 @@ class LkTab : public Gtk::Box {
         *Gtk::make_managed<Gtk::Label>("Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):");
     caption.set_mnemonic_widget(punktwert_);
     punktwert_.set_width_chars(8);
-    punktwert_.set_text(shown_punktwert(business::invoicing::lk_pricing_from_config()));
     punktwert_.signal_activate().connect(sigc::mem_fun(*this, &LkTab::save));
     auto& save_button = *Gtk::make_managed<Gtk::Button>("Speichern");
     save_button.signal_clicked().connect(sigc::mem_fun(*this, &LkTab::save));
@@ -56,42 +58,41 @@ class LkTab : public Gtk::Box {
     return row;
   }
 
-  static Gtk::Label& add_cell(Gtk::Box& row, const std::string& text, int characters, float align = 0) {
+  static Gtk::Label& add_cell(Gtk::Grid& table, int column, int row, const std::string& text) {
+    static constexpr std::array characters = {5, -1, 16, 8, 10};
     auto& label = *Gtk::make_managed<Gtk::Label>(text);
-    label.set_width_chars(characters);
-    label.set_xalign(align);
-    row.append(label);
+    label.set_width_chars(characters[static_cast<std::size_t>(column)]);
+    label.set_xalign(column < 3 ? 0 : 1);
+    table.attach(label, column, row);
     return label;
   }
 
-  Gtk::Box& make_table() {
-    auto& table = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 4);
-    auto& header = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
-    add_cell(header, "LK", 5);
-    add_cell(header, "Bezeichnung", -1).set_hexpand();
-    add_cell(header, "Kategorie", 16);
-    add_cell(header, "Punkte", 8, 1);
-    add_cell(header, "€ (aktuell)", 10, 1);
-    for (Gtk::Widget* title = header.get_first_child(); title; title = title->get_next_sibling())
-      title->add_css_class("heading");
-    table.append(header);
+  Gtk::Grid& make_table() {
+    auto& table = *Gtk::make_managed<Gtk::Grid>();
+    table.set_column_spacing(8);
+    table.set_row_spacing(8);
+    table.set_margin_end(16);  // room for the scroll bar
+    int column = 0, row = 0;
+    for (const char* title : {"LK", "Bezeichnung", "Kategorie", "Punkte", "€ (aktuell)"})
+      add_cell(table, column++, row, title).add_css_class("heading");
     for (const LkDefinition& lk : business::leistungskomplexe::LK_DEFINITIONS) {
-      auto& row = make_row();
-      add_cell(row, std::string(lk.code), 5);
-      auto& name = add_cell(row, std::string(lk.name), -1);
+      ++row;
+      add_cell(table, 0, row, std::string(lk.code));
+      auto& name = add_cell(table, 1, row, std::string(lk.name));
       name.set_hexpand();
       name.set_wrap();
       name.set_tooltip_text(std::string(lk.description));
-      add_cell(row, as_str(lk.category), 16);
-      add_cell(row, fmt::to_string(lk.points), 8, 1);
-      prices_.emplace_back(&lk, &add_cell(row, "", 10, 1));
-      table.append(row);
+      add_cell(table, 2, row, as_str(lk.category));
+      add_cell(table, 3, row, fmt::to_string(lk.points));
+      prices_.emplace_back(&lk, &add_cell(table, 4, row, ""));
     }
     return table;
   }
 
   void show_prices() {
     const double punktwert = business::invoicing::lk_pricing_from_config();
+    // Another program may have changed it. Otherwise the entry keeps what is being typed.
+    if (punktwert != std::exchange(known_punktwert_, punktwert)) punktwert_.set_text(shown_punktwert(punktwert));
     for (const auto& [lk, label] : prices_)
       label->set_text(fmt::format("{:.2f} €", business::leistungskomplexe::price(*lk, punktwert)));
   }
@@ -103,11 +104,13 @@ class LkTab : public Gtk::Box {
     const auto stored = db::config_db::ConfigDb::open().and_then(
         [&](auto config) { return config.set(business::invoicing::punktwert_key, typed); });
     if (!stored) return status_.set_text("Fehler beim Speichern.");
+    known_punktwert_ = *value;
     status_.set_text(fmt::format("Gespeichert: {} €/Punkt", shown_punktwert(*value)));
     show_prices();
   }
 
   Gtk::Entry punktwert_;
+  double known_punktwert_ = 0;
   Gtk::Label status_;
   std::vector<std::pair<const LkDefinition*, Gtk::Label*>> prices_;
 };

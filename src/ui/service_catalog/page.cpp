@@ -40,6 +40,7 @@ ListTab::ListTab(const AppState& state, const std::string& add_text, const std::
   refresh.signal_clicked().connect(sigc::mem_fun(*this, &ListTab::refill));
   tools.append(add_button);
   tools.append(refresh);
+  list_.set_margin_end(16);  // room for the scroll bar
   auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
   scrolled.set_child(list_);
   scrolled.set_vexpand();
