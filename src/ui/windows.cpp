@@ -1,5 +1,7 @@
 #include "ui/windows.h"
 
+#include <sqlite3.h>
+
 #include "ui/utils/labels.h"
 
 namespace ui::windows {
@@ -159,8 +161,14 @@ void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>
 
 void FormWindow::accept() {
   if (const auto outcome = store(); !outcome) {
-    // The database speaks in its own short words.
-    error_.set_text((outcome.error().code == 0 ? "" : "Nicht gespeichert: ") + outcome.error().text);
+    const base::Error& error = outcome.error();
+    // The database speaks in its own short words; "FOREIGN KEY constraint failed" tells nobody anything.
+    if (error.code == 0)
+      error_.set_text(error.text);
+    else if (error.code == SQLITE_CONSTRAINT_FOREIGNKEY)
+      error_.set_text("Nicht gespeichert: Wozu dieser Eintrag gehört, wurde inzwischen gelöscht.");
+    else
+      error_.set_text("Nicht gespeichert: " + error.text);
     error_.set_visible();
     return;
   }

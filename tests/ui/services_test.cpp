@@ -88,8 +88,8 @@ TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
     const char *field, *nonsense, *refusal, *sound;
   };
   for (const Case& entry : {Case{"Preis pro Minute (€):", "viel", "Preis pro Minute: Bitte", "1.5"},
-                            Case{"Preis pro Minute (€):", "1e999", "Preis pro Minute: Bitte", "1.5"},
-                            Case{"z.B. 5.00", "-5", "Pauschalpreis pro Besuch: Bitte", "5,25"},
+                            Case{"Preis pro Minute (€):", "1e999", "Preis pro Minute: Bitte", "0.865"},
+                            Case{"z.B. 5.00", "-5", "Pauschalpreis pro Besuch: Bitte", "5,125"},
                             Case{"Gültig ab (YYYY-MM-DD):", "2025-02-30", "Gültig ab: Bitte", ""},
                             Case{"z.B. 2026-12-31", "31.12.2026", "Gültig bis: Bitte", " 2026-12-31 "}}) {
     screen.type(entry.field, entry.nonsense);
@@ -100,7 +100,7 @@ TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
   }
   EXPECT_EQ(value(database, "SELECT count(*) FROM price_list"), "0");
   screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("Baden (ID:7)  |  SGB V  |  1.50€/Min 5.25€/Besuch  |   → 2026-12-31"));
+  EXPECT_TRUE(screen.shows("Baden (ID:7)  |  SGB V  |  0.87€/Min 5.13€/Besuch  |   → 2026-12-31"));
 
   state.navigate("docs");
   for (const auto& [date, minutes] : {std::pair{"31.02.2025", "5"},
@@ -133,6 +133,12 @@ TEST_F(ServicePages, PriceTheLeistungskomplexeByThePointValue) {
   EXPECT_TRUE(screen.shows("Gespeichert: 0.0985 €/Punkt"));
   EXPECT_TRUE(screen.shows("26.60 €"));
   EXPECT_EQ(value(database, "SELECT value FROM app_config WHERE key = 'lk_punktwert'"), "0,0985");
+
+  // Somebody else changes it: what stands in the entry is what the prices were made of.
+  database.exec("UPDATE app_config SET value = '0,1' WHERE key = 'lk_punktwert'");
+  state.refresh_current_page();
+  EXPECT_TRUE(screen.shows("27.00 €"));
+  EXPECT_EQ(screen.typed("Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):"), "0.1000");
 }
 
 TEST_F(ServicePages, DeleteOnlyWhatIsConfirmed) {
@@ -198,6 +204,25 @@ TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("06.03.2025 - "));
   EXPECT_FALSE(screen.shows("Baden"));
+}
+
+TEST_F(ServicePages, TheDocumentationOpensAtTheNewestOfThousands) {
+  database.exec(R"(WITH RECURSIVE days(past) AS (SELECT 0 UNION ALL SELECT past + 1 FROM days WHERE past < 3000)
+    INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, created_at,
+      updated_at) SELECT 1, 'Baden', date('2025-03-05', -past || ' days'), 45, 'Eva', '2025-03-05 08:00:00',
+      '2025-03-05 08:00:00' FROM days)");
+  state.navigate("docs");
+  EXPECT_TRUE(screen.until([] { return support::Screen::shows("05.03.2025 - Baden"); }));
+  EXPECT_FALSE(screen.shows("17.12.2016 - Baden")) << "a row for every service takes many seconds";
+}
+
+TEST_F(ServicePages, SaySoWhenThePatientIsGone) {
+  state.navigate("docs");
+  screen.click("Neuer Eintrag");
+  database.exec("DELETE FROM patients");
+  screen.type("Datum (TT.MM.JJJJ)", "6.3.2025");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Wozu dieser Eintrag gehört, wurde inzwischen gelöscht."));
 }
 
 TEST_F(ServicePages, KeepTheInputWhileTheDatabaseIsLocked) {

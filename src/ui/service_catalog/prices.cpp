@@ -104,14 +104,15 @@ class PricesTab : public ListTab {
   }
 
   Gtk::Box& make_row_of(const PriceListItem& price) {
+    using base::numbers::whole_cents;
     const std::string flat_rate =
-        price.flat_rate_per_visit ? fmt::format(" {:.2f}€/Besuch", *price.flat_rate_per_visit) : "";
+        price.flat_rate_per_visit ? fmt::format(" {:.2f}€/Besuch", whole_cents(*price.flat_rate_per_visit)) : "";
     const std::string validity =
         price.valid_until ? fmt::format("{} → {}", price.valid_from, *price.valid_until) : "ab " + price.valid_from;
-    auto& details = make_details(fmt::format("<b>{}</b>  |  {}  |  {:.2f}€/Min{}  |  {}",
-                                             utils::escape_markup(price.service_type_name),
-                                             utils::escape_markup(price.billing_category), price.rate_per_minute,
-                                             flat_rate, utils::escape_markup(validity)));
+    auto& details = make_details(
+        fmt::format("<b>{}</b>  |  {}  |  {:.2f}€/Min{}  |  {}", utils::escape_markup(price.service_type_name),
+                    utils::escape_markup(price.billing_category), whole_cents(price.rate_per_minute), flat_rate,
+                    utils::escape_markup(validity)));
     auto& removal = *Gtk::make_managed<Gtk::Button>("Löschen");
     removal.set_valign(Gtk::Align::CENTER);
     removal.signal_clicked().connect(sigc::bind(sigc::mem_fun(*this, &PricesTab::ask_to_delete), price.id));
