@@ -146,7 +146,7 @@ TEST_F(ServicePages, DeleteOnlyWhatIsConfirmed) {
     INSERT INTO price_list (service_type_id, valid_from) VALUES (1, '2025-01-01');)");
   state.navigate("service_catalog");
   EXPECT_TRUE(screen.shows("  |  LK 18?"));
-  for (const char* answer : {"Abbrechen", "Löschen"}) {
+  for (const char* answer : {"Cancel", "OK"}) {
     screen.click("<b>Baden</b> & Co");
     screen.click("Löschen");
     EXPECT_TRUE(screen.shows("Leistungsart '<b>Baden</b> & Co' wirklich löschen?"));

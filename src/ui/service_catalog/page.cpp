@@ -102,7 +102,7 @@ void ListTab::remove(const std::string& question, std::function<base::Result<int
       windows::show_message(state_.get_window(), "Löschen fehlgeschlagen", removed.error().text);
     refresh_lists();
   };
-  windows::ask(state_.get_window(), question, "Löschen", sigc::track_object(confirmed, *this));
+  windows::ask_to_delete(state_.get_window(), question, sigc::track_object(confirmed, *this), "");
 }
 
 }  // namespace ui::service_catalog
