@@ -24,7 +24,7 @@ namespace detail {
 // A value's cell text is its JSON form without the quotes, save that no number is lost.
 template <class Value>
 std::string cell_text(const Value& value) {
-  if constexpr (json::detail::is_optional<Value>) {
+  if constexpr (is_optional<Value>) {
     return value ? cell_text(*value) : std::string();
   } else if constexpr (std::floating_point<Value>) {
     return numbers::shortest(value);

@@ -36,10 +36,6 @@ Result<Value> read(const Json& json);
 namespace detail {
 
 template <class Type>
-constexpr bool is_optional = false;
-template <class Type>
-constexpr bool is_optional<std::optional<Type>> = true;
-template <class Type>
 constexpr bool is_list = false;
 template <class Type>
 constexpr bool is_list<std::vector<Type>> = true;
@@ -117,7 +113,7 @@ Json write(const Value& value) {
       if (!written.is_null() || field.absent == Absent::written) object[field.name] = std::move(written);
     });
     return object;
-  } else if constexpr (detail::is_optional<Value>) {
+  } else if constexpr (is_optional<Value>) {
     return value ? write(*value) : Json();
   } else if constexpr (detail::is_list<Value>) {
     Json list = Json::array();
@@ -138,7 +134,7 @@ template <class Value>
 Result<Value> read(const Json& json) {
   if constexpr (Described<Value>) {
     return detail::read_record<Value>(json);
-  } else if constexpr (detail::is_optional<Value>) {
+  } else if constexpr (is_optional<Value>) {
     if (json.is_null()) return Value();
     return read<typename Value::value_type>(json).map([](auto&& inner) { return Value(std::move(inner)); });
   } else if constexpr (detail::is_list<Value>) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <tuple>
 
 // One description per record drives its JSON, its CSV and its way through the database. A record names its fields in
@@ -32,6 +33,11 @@ template <class Record, class Value>
 constexpr Field<Record, Value> field(const char* name, Value Record::*member, Absent absent = Absent::written) {
   return {name, member, absent};
 }
+
+template <class Type>
+constexpr bool is_optional = false;
+template <class Type>
+constexpr bool is_optional<std::optional<Type>> = true;
 
 template <class Type>
 concept Described = requires {

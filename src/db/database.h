@@ -63,8 +63,8 @@ bool has_column(SQLite::Database& connection, const std::string& table, const st
 // "note TEXT" for a table that an older version made without it.
 void add_missing_column(SQLite::Database& connection, const std::string& table, const std::string& declaration);
 
-// Lets readers and a writer work beside each other; the file keeps the setting. While somebody writes, a file without it
-// stays as it is until the next opening.
+// Lets readers and a writer work beside each other; the file keeps the setting. While somebody writes, a file without
+// it stays as it is until the next opening.
 void use_write_ahead_log(SQLite::Database& connection);
 
 // A statement, or nothing and a line on standard error when the database refuses to prepare it.
@@ -82,11 +82,6 @@ std::vector<PatientName> load_patients_simple(SQLite::Database& connection, cons
 
 namespace detail {
 
-template <class Type>
-constexpr bool is_optional = false;
-template <class Type>
-constexpr bool is_optional<std::optional<Type>> = true;
-
 // Throws when a place of the statement got no value: SQLite would silently store NULL.
 void expect_all_bound(const SQLite::Statement& statement, int bound);
 [[noreturn]] void refuse(const SQLite::Column& column, int place, const char* expected);
@@ -100,7 +95,7 @@ Value value_at(const SQLite::Statement& row, int column) {
   if constexpr (std::same_as<Value, std::optional<base::dates::Time>>) {
     // A time of day that cannot be read is no time; it must not hide the row.
     return row.isColumnNull(column) ? std::nullopt : base::dates::parse_time(detail::text_at(row, column));
-  } else if constexpr (detail::is_optional<Value>) {
+  } else if constexpr (base::is_optional<Value>) {
     if (row.isColumnNull(column)) return std::nullopt;
     return value_at<typename Value::value_type>(row, column);
   } else if constexpr (std::same_as<Value, std::string>) {
@@ -142,7 +137,7 @@ std::optional<Value> readable_value_at(const SQLite::Statement& row, int column)
 // Binds a value in the form in which it is stored; an absent one is NULL.
 template <class Value>
 void bind(SQLite::Statement& statement, int place, const Value& value) {
-  if constexpr (detail::is_optional<Value>) {
+  if constexpr (base::is_optional<Value>) {
     if (value)
       bind(statement, place, *value);
     else
