@@ -102,7 +102,7 @@ TEST_F(Desktop, LeavesALockedDatabaseAlone) {
   int status = 0;
   waitpid(std::exchange(program_, 0), &status, 0);
   EXPECT_EQ(WEXITSTATUS(status), 1);
-  EXPECT_TRUE(errors.ends_with("[Kestrowandelin] database is locked\n")) << errors;
+  EXPECT_TRUE(errors.ends_with("[Kestrowandelin] Die Datenbank ist gerade gesperrt (database is locked)\n")) << errors;
   EXPECT_EQ(set_aside(), std::vector<fs::path>());
   other.exec("COMMIT");
   EXPECT_EQ(support::value(other, "SELECT COUNT(*) FROM work"), "1");

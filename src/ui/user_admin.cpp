@@ -361,13 +361,13 @@ class UserAdminPage : public Gtk::Box {
   }
 
   void ask_to_delete(const User& user) {
-    windows::ask(state_.get_window(), fmt::format("Benutzer „{}“ wirklich löschen?", user.display_name), "Löschen",
-                 sigc::track_object([this, id = user.id] { remove(id); }, *this));
+    windows::ask_to_delete(state_.get_window(), fmt::format("Benutzer „{}“ wirklich löschen?", user.display_name),
+                           sigc::bind(sigc::mem_fun(*this, &UserAdminPage::remove), user.id));
   }
 
   void remove(std::int64_t id) {
     const auto removed = state_.with_user_db([&](UserDb& users) { return users.delete_user(id); });
-    if (!removed) windows::show_message(state_.get_window(), "Benutzer nicht gelöscht", removed.error().text);
+    if (!removed) windows::show_not_deleted(state_.get_window(), removed.error());
     fill();
   }
 

@@ -53,15 +53,13 @@ void show_message(Gtk::Window* parent, const std::string& title, const std::stri
   present(message);
 }
 
-namespace {
-
-void ask(Gtk::Window* parent, const std::string& question, const std::string& detail, const std::string& refuse,
-         const std::string& confirm, sigc::slot<void()> work) {
+void ask_to_delete(Gtk::Window* parent, const std::string& question, sigc::slot<void()> work,
+                   const std::string& detail) {
   auto* dialog = new Gtk::MessageDialog(question, false, Gtk::MessageType::QUESTION, Gtk::ButtonsType::NONE, true);
   if (parent) dialog->set_transient_for(*parent);
   dialog->set_secondary_text(detail);
-  dialog->add_button(refuse, Gtk::ResponseType::CANCEL);
-  dialog->add_button(confirm, Gtk::ResponseType::OK);
+  dialog->add_button("Cancel", Gtk::ResponseType::CANCEL);
+  dialog->add_button("OK", Gtk::ResponseType::OK);
   dialog->signal_response().connect([dialog, work = std::move(work)](int answer) {
     dialog->close();
     if (answer == Gtk::ResponseType::OK) work();
@@ -69,15 +67,11 @@ void ask(Gtk::Window* parent, const std::string& question, const std::string& de
   present(dialog);
 }
 
-}  // namespace
-
-void ask(Gtk::Window* parent, const std::string& question, const std::string& confirm, sigc::slot<void()> work) {
-  ask(parent, question, "", "Abbrechen", confirm, std::move(work));
-}
-
-void ask_to_delete(Gtk::Window* parent, const std::string& question, sigc::slot<void()> work,
-                   const std::string& detail) {
-  ask(parent, question, detail, "Cancel", "OK", std::move(work));
+void show_not_deleted(Gtk::Window* parent, const base::Error& error, const std::string& references) {
+  if (error.code == SQLITE_CONSTRAINT_FOREIGNKEY)
+    show_message(parent, "Fehler beim Löschen: " + references, error.text);
+  else
+    show_message(parent, "Fehler beim Löschen: " + error.text);
 }
 
 FormWindow::FormWindow(Gtk::Window* parent, const std::string& title, const std::string& accept_text) {

@@ -23,12 +23,13 @@ void close_on_escape(Gtk::Window& window);
 
 void show_message(Gtk::Window* parent, const std::string& title, const std::string& text = "");
 
-// Does the work only when the person presses the button that names it.
-void ask(Gtk::Window* parent, const std::string& question, const std::string& confirm, sigc::slot<void()> work);
-
-// The question before something is deleted for good.
+// The question before something is deleted for good. The work is done only after "OK".
 void ask_to_delete(Gtk::Window* parent, const std::string& question, sigc::slot<void()> work,
                    const std::string& detail = "Diese Aktion kann nicht rückgängig gemacht werden.");
+
+// Says why it is still there. `references` tells what the database may have kept it for.
+void show_not_deleted(Gtk::Window* parent, const base::Error& error,
+                      const std::string& references = "Andere Einträge gehören noch dazu.");
 
 // A form. Its accept button stores first and closes only when that succeeded; otherwise the form says why and keeps the
 // input. Every other way of closing stores nothing.

@@ -53,7 +53,7 @@ TEST(Database, AWriteThatFindsNoWayInSaysSoAndLosesNothing) {
     const Lock lock(folder, 6s);
     const auto refused = store->set("company_name", "Pflege Nord");
     ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().text, "database is locked");
+    EXPECT_EQ(refused.error().text, "Die Datenbank ist gerade gesperrt (database is locked)");
     EXPECT_EQ(refused.error().code, 5);
   }
   EXPECT_EQ(*store->get("company_name"), "Pflege Süd");

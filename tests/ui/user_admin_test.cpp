@@ -98,10 +98,10 @@ TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
 TEST_F(UserAdmin, DeletesAfterAQuestion) {
   click_icon("Löschen", 1);  // gast: the administrator's own row has no such button
   EXPECT_TRUE(screen.shows("Benutzer „Gast“ wirklich löschen?"));
-  screen.click("Abbrechen");
+  screen.click("Cancel");
   EXPECT_EQ(users().size(), 3u);
   click_icon("Löschen", 1);
-  screen.click("Löschen");
+  screen.click("OK");
   EXPECT_EQ(users().size(), 2u);
   EXPECT_FALSE(screen.shows("(gast)"));
 }

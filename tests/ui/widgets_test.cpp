@@ -66,8 +66,8 @@ TEST(Window, GoesWithEverythingItRegisteredOnceItIsClosed) {
 TEST(Question, WorksOnlyWhenItIsConfirmed) {
   support::Screen screen;
   int worked = 0;
-  for (const char* answer : {"Abbrechen", "Löschen"}) {
-    windows::ask(nullptr, "<b>Groß & Klein</b> löschen?", "Löschen", [&] { ++worked; });
+  for (const char* answer : {"Cancel", "OK"}) {
+    windows::ask_to_delete(nullptr, "<b>Groß & Klein</b> löschen?", [&] { ++worked; });
     EXPECT_TRUE(screen.shows("<b>Groß & Klein</b> löschen?"));
     screen.click(answer);
     EXPECT_TRUE(screen.windows().empty());

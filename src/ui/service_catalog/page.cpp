@@ -99,7 +99,7 @@ Gtk::Label& make_details(const std::string& markup) {
 void ListTab::remove(const std::string& question, std::function<base::Result<int>(ServiceCatalogDb)> removal) {
   const auto confirmed = [this, removal = std::move(removal)] {
     if (const auto removed = ServiceCatalogDb::open().and_then(removal); !removed)
-      windows::show_message(state_.get_window(), "Löschen fehlgeschlagen", removed.error().text);
+      windows::show_not_deleted(state_.get_window(), removed.error());
     refresh_lists();
   };
   windows::ask_to_delete(state_.get_window(), question, sigc::track_object(confirmed, *this), "");
