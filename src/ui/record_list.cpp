@@ -31,6 +31,12 @@ RowList::RowList() : Gtk::Box(Gtk::Orientation::VERTICAL) {
   append(scrolled_);
 }
 
+void keep_small(Gtk::Label& label) {
+  label.set_single_line_mode();
+  label.set_ellipsize(Pango::EllipsizeMode::END);
+  label.set_max_width_chars(50);
+}
+
 void RowList::show_notice(const std::string& text, const std::string& css_class) {
   refill(0, nowhere);
   notice_.set_css_classes({css_class});
@@ -49,7 +55,7 @@ void RowList::add_title(const std::string& title) {
   widths_.back()->add_widget(label);
 }
 
-void RowList::refill(std::size_t count, std::size_t chosen) {
+void RowList::refill(std::size_t count, std::size_t chosen, bool in_sight) {
   notice_.set_visible(false);
   heading_.set_visible();
   scrolled_.set_visible();
@@ -64,7 +70,10 @@ void RowList::refill(std::size_t count, std::size_t chosen) {
   for (Row* row : rows_) row->place = nowhere;
   chosen_ = chosen;
   const auto scroll = scrolled_.get_vadjustment();
-  scroll->set_value(std::min(scroll->get_value(), static_cast<double>(count) * row_height_ - scroll->get_page_size()));
+  scroll->set_upper(std::max(static_cast<double>(count) * row_height_, scroll->get_page_size()));
+  scroll->set_value(std::min(scroll->get_value(), scroll->get_upper() - scroll->get_page_size()));
+  const double top = static_cast<double>(chosen) * row_height_;
+  if (in_sight) scroll->clamp_page(top, top + row_height_);
   place_rows();
 }
 

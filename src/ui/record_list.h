@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <functional>
 #include <optional>
 #include <string>
@@ -34,8 +35,8 @@ class RowList : public Gtk::Box {
 
   RowList();
   void add_title(const std::string& title);
-  // Shows other records. `chosen` is the place where the chosen one stands now.
-  void refill(std::size_t count, std::size_t chosen);
+  // Shows other records. `chosen` is the place where the chosen one stands now; it may ask to be seen.
+  void refill(std::size_t count, std::size_t chosen, bool in_sight = false);
   // The record on whose row somebody works. The keyboard focus stays with it.
   std::size_t chosen() const { return chosen_; }
 
@@ -62,6 +63,10 @@ class RowList : public Gtk::Box {
   Gtk::ScrolledWindow heading_, scrolled_;
 };
 
+// For the labels in cells: whatever was pasted into a record, its row is as high as the others, and the next column
+// stays on the screen.
+void keep_small(Gtk::Label& label);
+
 // A text that can be selected and copied.
 template <class Record>
 class TextCell : public Gtk::Label {
@@ -69,6 +74,7 @@ class TextCell : public Gtk::Label {
   explicit TextCell(std::string Record::*text) : text_(text) {
     add_css_class("ispf-data-row");
     set_xalign(0);
+    keep_small(*this);
     utils::mache_kopierbar(*this);
   }
   void show_record(const Record& record) { set_text(record.*text_); }
@@ -78,7 +84,7 @@ class TextCell : public Gtk::Label {
 };
 
 // The list for one kind of record, which has an `id`. Pages fill it again after every change: it keeps its place and
-// the chosen record.
+// the chosen record, or turns to the one that was just stored.
 template <class Record>
 class RecordList : public RowList {
  public:
@@ -90,12 +96,13 @@ class RecordList : public RowList {
                         [](Gtk::Widget& cell, const Record& record) { static_cast<Cell&>(cell).show_record(record); }});
   }
 
-  void show_records(std::vector<Record> records) {
-    const auto id = chosen() < records_.size() ? std::optional(records_[chosen()].id) : std::nullopt;
+  void show_records(std::vector<Record> records, std::optional<std::int64_t> stored = {}) {
+    const auto id = stored || chosen() >= records_.size() ? stored : std::optional<std::int64_t>(records_[chosen()].id);
     records_ = std::move(records);
     const auto found =
         std::find_if(records_.begin(), records_.end(), [&](const Record& record) { return record.id == id; });
-    refill(records_.size(), found == records_.end() ? nowhere : static_cast<std::size_t>(found - records_.begin()));
+    const bool there = found != records_.end();
+    refill(records_.size(), there ? static_cast<std::size_t>(found - records_.begin()) : nowhere, stored && there);
   }
 
  private:

@@ -1,5 +1,7 @@
 #include "ui/patients/page.h"
 
+#include <set>
+
 #include <gtest/gtest.h>
 
 #include "base/json.h"
@@ -65,13 +67,40 @@ TEST_F(PatientsPage, EntersFindsAndChangesAPatient) {
   screen.type("Telefon", "030 123");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("030 123"));
-  EXPECT_FALSE(screen.shows("O'Brien")) << "the search stays";
+  EXPECT_TRUE(screen.shows("O'Brien")) << "everybody is in the list again";
+  EXPECT_EQ(screen.typed("SUCHE NACH PATIENT..."), "");
   Patient after = **store.get_by_id(1);
   EXPECT_EQ(after.phone, "030 123");
   EXPECT_GT(after.updated_at, before.updated_at);
   after.phone = before.phone;
   after.updated_at = before.updated_at;
   EXPECT_EQ(base::json::write(after).dump(1), base::json::write(before).dump(1));
+}
+
+TEST_F(PatientsPage, TurnsToThePatientWhoWasJustStored) {
+  for (int number = 10; number < 90; ++number) insert(patient("Klein " + std::to_string(number)));
+  open();
+  screen.type("SUCHE NACH PATIENT...", "Klein 10");
+  screen.click("Neuer Eintrag");
+  screen.type("Vorname", "Eva");
+  screen.type("Nachname", "Zimmer");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Zimmer, Eva"));
+  EXPECT_FALSE(screen.shows("Klein 10"));
+}
+
+TEST_F(PatientsPage, KeepsItsRowsAndColumnsWhateverWasPasted) {
+  Patient pasted = patient("Klein\nKlein", std::string(300, 'x'));
+  pasted.phone = "030 1\n030 2";
+  insert(pasted);
+  insert(patient("Müller"));
+  open();
+  const auto columns = screen.all<Gtk::ScrolledWindow>().back()->get_hadjustment();
+  EXPECT_LE(columns->get_upper(), columns->get_page_size());
+  std::set<int> heights;
+  for (const Gtk::Button* button : screen.all<Gtk::Button>())
+    if (button->has_css_class("ispf-link")) heights.insert(button->get_height());
+  EXPECT_EQ(heights.size(), 1u);
 }
 
 TEST_F(PatientsPage, SaysWhatIsWrongAndKeepsTheInput) {
@@ -173,7 +202,8 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
 
   choose_in_row("Groß, Eva", "Löschen");
   screen.click("OK");
-  EXPECT_TRUE(screen.shows("Fehler beim Löschen: FOREIGN KEY constraint failed"));
+  EXPECT_TRUE(screen.shows("Fehler beim Löschen: Es gibt noch Kontakte, Abwesenheiten"));
+  EXPECT_TRUE(screen.shows("FOREIGN KEY constraint failed"));
   screen.click("OK");
   EXPECT_TRUE(screen.shows("Groß, Eva"));
 }

@@ -35,15 +35,18 @@ class NameCell : public Gtk::Button {
  public:
   explicit NameCell(const sigc::slot<void(Gtk::Button&, std::int64_t)>& open_menu) {
     add_css_class("ispf-link");
+    set_child(name_);
+    record_list::keep_small(name_);
     signal_clicked().connect([this, open_menu] { open_menu(*this, id_); });
   }
   void show_record(const PatientSummary& patient) {
     id_ = patient.id;
-    set_label(display_name(patient));
+    name_.set_text(display_name(patient));
   }
 
  private:
   std::int64_t id_ = 0;
+  Gtk::Label& name_ = *Gtk::make_managed<Gtk::Label>();
 };
 
 // Whether the patient has a synchronisation token, and the buttons to show and print it.
@@ -95,7 +98,7 @@ class PatientsPage : public Gtk::Box {
     append(list_);
 
     fill_row_menu();
-    state_.when_shown("patients", sigc::mem_fun(*this, &PatientsPage::refresh_patient_list));
+    state_.when_shown("patients", sigc::track_object([this] { refresh_patient_list(); }, *this));
   }
 
   ~PatientsPage() override {
@@ -111,7 +114,7 @@ class PatientsPage : public Gtk::Box {
     auto& refresh = *Gtk::make_managed<Gtk::Button>("↻");
     refresh.set_tooltip_text("Liste aktualisieren");
     refresh.add_css_class("hud-btn-refresh");
-    refresh.signal_clicked().connect(sigc::mem_fun(*this, &PatientsPage::refresh_patient_list));
+    refresh.signal_clicked().connect([this] { refresh_patient_list(); });
     search_.set_placeholder_text("SUCHE NACH PATIENT...");
     search_.set_hexpand();
     search_.add_css_class("hud-search");
@@ -170,31 +173,42 @@ class PatientsPage : public Gtk::Box {
     return false;
   }
 
-  void refresh_patient_list() {
+  // `stored` is the patient to whom the list should turn.
+  void refresh_patient_list(std::optional<std::int64_t> stored = {}) {
+    row_menu_.popdown();  // it would hang on another name
     const std::string text = search_.get_text().raw();
     auto opened = PatientDb::open();
     if (!opened)
-      return show_error_in_list(text.empty() ? "Datenbankfehler beim Laden der Patientenliste."
-                                             : "Fehler bei der Suche.");
+      return show_error_in_list(
+          text.empty() ? "Datenbankfehler beim Laden der Patientenliste." : "Fehler bei der Suche.", opened.error());
     auto patients = text.empty() ? opened->get_all<PatientSummary>() : opened->search_by_name<PatientSummary>(text);
     if (!patients)
-      return show_error_in_list(text.empty() ? "Fehler beim Laden der Patientenliste." : "Fehler bei der Suche.");
+      return show_error_in_list(text.empty() ? "Fehler beim Laden der Patientenliste." : "Fehler bei der Suche.",
+                                patients.error());
     if (patients->empty())
       list_.show_notice("Keine Patienten vorhanden.");
     else
-      list_.show_records(std::move(*patients));
+      list_.show_records(std::move(*patients), stored);
   }
 
-  void show_error_in_list(const std::string& message) { list_.show_notice("[FEHLER] " + message, "hud-error-label"); }
+  void show_error_in_list(const std::string& message, const base::Error& error) {
+    fmt::print(stderr, "{} {}\n", message, error.text);
+    list_.show_notice("[FEHLER] " + message, "hud-error-label");
+  }
+
+  // After a change, everybody is in the list again: a search would hide a new patient with another name.
+  void show_everybody(std::optional<std::int64_t> stored = {}) {
+    search_.set_text("");
+    search_waits_.disconnect();
+    refresh_patient_list(stored);
+  }
 
   void open_dialog(const std::optional<Patient>& patient) {
-    show_patient_dialog(&parent_window_, patient)
-        .signal_stored()
-        .connect(sigc::mem_fun(*this, &PatientsPage::after_change));
+    show_patient_dialog(&parent_window_, patient, sigc::mem_fun(*this, &PatientsPage::after_storing));
   }
 
-  void after_change() {
-    refresh_patient_list();
+  void after_storing(std::int64_t patient_id) {
+    show_everybody(patient_id);
     state_.sync_global_patient_ui();  // which may show the name that was changed
   }
 
@@ -226,12 +240,12 @@ class PatientsPage : public Gtk::Box {
   void remove(std::int64_t patient_id) {
     const auto removed = state_.with_db_conn(
         [&](SQLite::Database& connection) { return db::patient_db::delete_with_records(connection, patient_id); });
-    if (!removed) {
-      windows::show_message(&parent_window_, "Fehler beim Löschen: " + removed.error().text);
-      return;
-    }
+    if (!removed)
+      return windows::show_not_deleted(
+          &parent_window_, removed.error(),
+          "Es gibt noch Kontakte, Abwesenheiten oder an die Kasse gesendete Rechnungen des Patienten.");
     if (state_.get_current_patient_id() == patient_id) state_.set_current_patient_id(0);
-    refresh_patient_list();
+    show_everybody();
   }
 
   Gtk::Window& parent_window_;

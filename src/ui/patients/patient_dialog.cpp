@@ -10,6 +10,7 @@
 #include "base/text.h"
 #include "db/patient_db.h"
 #include "ui/utils/labels.h"
+#include "ui/windows.h"
 
 using base::dates::Date;
 using db::patient_db::PatientDb;
@@ -42,6 +43,8 @@ class PatientForm : public windows::FormWindow {
     add_notes();
     set_focus(*first_name_);
   }
+
+  std::int64_t stored_id() const { return stored_id_; }
 
  private:
   void add_personal_data() {
@@ -227,7 +230,7 @@ class PatientForm : public windows::FormWindow {
     return {};
   }
 
-  base::Result<> save(PatientDb& patients) const {
+  base::Result<> save(PatientDb& patients) {
     return db::attempt([&] {
       // Somebody else may have changed her since the form was opened.
       auto patient = opened_.id == 0 ? opened_ : base::take(patients.get_by_id(opened_.id));
@@ -235,10 +238,13 @@ class PatientForm : public windows::FormWindow {
       base::take(fill(*patient));
       patient->created_at = patient->updated_at = base::dates::now();
       if (base::take(patients.save(*patient)) == 0) throw base::Failure({"Patient nicht mehr vorhanden"});
+      stored_id_ =
+          patient->id == 0 ? patients.with_conn([](auto& rows) { return rows.getLastInsertRowid(); }) : patient->id;
     });
   }
 
   const Patient opened_;
+  std::int64_t stored_id_ = 0;
   std::vector<std::function<void(Patient&)>> inputs_;
   Gtk::Entry *first_name_ = nullptr, *last_name_ = nullptr;
   Gtk::Entry day_, month_, year_, relief_budget_;
@@ -246,8 +252,10 @@ class PatientForm : public windows::FormWindow {
 
 }  // namespace
 
-windows::FormWindow& show_patient_dialog(Gtk::Window* parent, const std::optional<Patient>& patient) {
-  return windows::open<PatientForm>(parent, patient);
+void show_patient_dialog(Gtk::Window* parent, const std::optional<Patient>& patient,
+                         const sigc::slot<void(std::int64_t)>& stored) {
+  auto& form = windows::open<PatientForm>(parent, patient);
+  form.signal_stored().connect([&form, stored] { stored(form.stored_id()); });
 }
 
 }  // namespace ui::patients

@@ -1,15 +1,16 @@
 #pragma once
 
+#include <cstdint>
 #include <optional>
 
 #include <gtkmm.h>
 
 #include "models/patient.h"
-#include "ui/windows.h"
 
 namespace ui::patients {
 
-// Opens the form with a patient's master data, or an empty one for a new patient.
-windows::FormWindow& show_patient_dialog(Gtk::Window* parent, const std::optional<models::patient::Patient>& patient);
+// Opens the form with a patient's master data, or an empty one for a new patient. `stored` is told whom it stored.
+void show_patient_dialog(Gtk::Window* parent, const std::optional<models::patient::Patient>& patient,
+                         const sigc::slot<void(std::int64_t)>& stored);
 
 }  // namespace ui::patients
