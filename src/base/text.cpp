@@ -61,9 +61,9 @@ bool same_letters(std::string_view left, std::string_view right) {
 }
 
 std::string valid(std::string_view text) {
-  if (text.empty()) return {};
-  const Owned sound(g_utf8_make_valid(text.data(), static_cast<gssize>(text.size())));
-  return sound.get();
+  const auto size = static_cast<gssize>(text.size());
+  if (text.empty() || g_utf8_validate(text.data(), size, nullptr)) return std::string(text);
+  return Owned(g_utf8_make_valid(text.data(), size)).get();
 }
 
 std::vector<std::string> split(std::string_view text, char separator) {

@@ -110,7 +110,8 @@ void refuse(const SQLite::Column& column, int place, const char* expected) {
 std::string text_at(const SQLite::Statement& row, int column) {
   const SQLite::Column found = row.getColumn(column);
   if (!found.isText()) refuse(found, column, "Text");
-  return found.getString();
+  // Other programs store what they like, and GTK may end the process over bytes that are no UTF-8.
+  return base::text::valid(found.getString());
 }
 
 }  // namespace detail

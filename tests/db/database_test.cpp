@@ -126,13 +126,13 @@ TEST(Database, PickListLeavesOutWhatCannotBeRead) {
   database.exec(
       "CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name);"
       "INSERT INTO patients VALUES (1, 'Eva', 'Zimmer'), (2, x'00ff', 'Blob'), (3, 'Jörg', 'Ähre'), (4, 'Ida', "
-      "'Abel')");
+      "'Abel'), (5, 'Max', CAST(x'4bf6' AS TEXT))");
   const auto listed = [&](const std::string& text) {
     std::string names;
     for (const auto& patient : db::load_patients_simple(database, text)) names += patient.last_name + " ";
     return names;
   };
-  EXPECT_EQ(listed(""), "Abel Zimmer Ähre ");
+  EXPECT_EQ(listed(""), "Abel K\uFFFD Zimmer Ähre ") << "GTK ends the process over a byte that is no UTF-8";
   EXPECT_EQ(listed("I"), "Abel Zimmer ");
   EXPECT_EQ(listed("j_r"), "Ähre ");
   EXPECT_EQ(listed("' OR ''='"), "");
