@@ -14,7 +14,7 @@ RowList::RowList() : Gtk::Box(Gtk::Orientation::VERTICAL) {
   heading_.set_policy(Gtk::PolicyType::EXTERNAL, Gtk::PolicyType::NEVER);
   heading_.set_hadjustment(scrolled_.get_hadjustment());
   heading_.set_child(titles_);
-  heading_.set_focusable(false);
+  heading_.set_can_focus(false);  // else it holds the Tab key back from the rows
 
   scrolled_.set_child(sheet_);
   scrolled_.set_expand();

@@ -67,6 +67,8 @@ TEST_F(LongList, HasWidgetsOnlyForWhatIsInSight) {
 }
 
 TEST_F(LongList, KeepsTheKeyboardOnItsRecord) {
+  window.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  EXPECT_EQ(focused(), "Eintrag 0") << "the heading must let Tab pass";
   focus("Eintrag 5");
   show(1000, 2);
   EXPECT_EQ(focused(), "Eintrag 5");
