@@ -77,6 +77,7 @@ class QrWindow : public Gtk::Window {
     auto* label = Gtk::make_managed<Gtk::Label>(text);
     label->set_halign(Gtk::Align::CENTER);
     label->set_wrap();
+    label->set_wrap_mode(Pango::WrapMode::WORD_CHAR);
     content_.append(*label);
     return label;
   }

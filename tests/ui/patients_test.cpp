@@ -219,13 +219,14 @@ TEST_F(PatientsPage, ShowsOnlyATokenThatIsStored) {
   screen.click("OK");
   database.exec("DROP TRIGGER full");
 
+  insert(patient("Aal"));  // which moves everybody down
   screen.click("Token generieren & QR-Code");
-  const std::string token = support::value(database, "SELECT sync_token FROM patients");
+  const std::string token = support::value(database, "SELECT sync_token FROM patients WHERE id = 1");
   EXPECT_TRUE(screen.shows(token));
   EXPECT_TRUE(screen.shows("Patient: Klein, Eva"));
   screen.click("Schließen");
   EXPECT_TRUE(screen.shows("Token drucken"));
-  screen.click("QR-Code anzeigen");
+  screen.click("QR-Code anzeigen", 2);
   EXPECT_TRUE(screen.shows(token));
 }
 

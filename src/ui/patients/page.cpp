@@ -52,7 +52,10 @@ class NameCell : public Gtk::Button {
 // Whether the patient has a synchronisation token, and the buttons to show and print it.
 class TokenCell : public Gtk::Box {
  public:
-  explicit TokenCell(const sigc::slot<void(std::int64_t, const std::string&)>& show_token) {
+  // With a name of its own, since the work may fill this cell with another patient.
+  using Work = sigc::slot<void(std::int64_t, std::string)>;
+
+  TokenCell(const Work& show_token, const Work& print_token) {
     set_spacing(2);
     for (Gtk::Button* button : {&make_, &show_, &print_}) {
       button->add_css_class("hud-btn-refresh");
@@ -60,12 +63,11 @@ class TokenCell : public Gtk::Box {
     }
     for (Gtk::Button* button : {&make_, &show_})
       button->signal_clicked().connect([this, show_token] { show_token(id_, name_); });
-    print_.signal_clicked().connect([this] { qr_code::print_qr_token(token_, "Patient", name_); });
+    print_.signal_clicked().connect([this, print_token] { print_token(id_, name_); });
   }
   void show_record(const PatientSummary& patient) {
     id_ = patient.id;
     name_ = display_name(patient);
-    token_ = patient.sync_token.value_or("");
     make_.set_visible(!patient.sync_token);
     show_.set_visible(patient.sync_token.has_value());
     print_.set_visible(patient.sync_token.has_value());
@@ -73,7 +75,7 @@ class TokenCell : public Gtk::Box {
 
  private:
   std::int64_t id_ = 0;
-  std::string name_, token_;
+  std::string name_;
   Gtk::Button &make_ = *icons::icon_button(without_token, 14, "#e0e0e0", "Token generieren & QR-Code"),
               &show_ = *icons::icon_button(with_token, 14, "#e0e0e0", "QR-Code anzeigen"),
               &print_ = *icons::icon_button(printer, 16, "#e0e0e0", "Token drucken");
@@ -94,7 +96,8 @@ class PatientsPage : public Gtk::Box {
     list_.add_column<record_list::TextCell<PatientSummary>>("TEL", &PatientSummary::phone);
     list_.add_column<record_list::TextCell<PatientSummary>>("VERSICHERUNG", &PatientSummary::insurance_name);
     list_.add_column<record_list::TextCell<PatientSummary>>("VK-NUMMER", &PatientSummary::insurance_id);
-    list_.add_column<TokenCell>("P2P-SYNC", sigc::mem_fun(*this, &PatientsPage::show_token));
+    list_.add_column<TokenCell>("P2P-SYNC", sigc::mem_fun(*this, &PatientsPage::show_token),
+                                sigc::mem_fun(*this, &PatientsPage::print_token));
     append(list_);
 
     fill_row_menu();
@@ -156,15 +159,22 @@ class PatientsPage : public Gtk::Box {
     row_menu_.popup();
   }
 
-  void show_token(std::int64_t patient_id, const std::string& name) {
+  // Only a token that is stored is worth anything.
+  std::optional<std::string> stored_token_of(std::int64_t patient_id) {
     const auto token =
         PatientDb::open().and_then([&](PatientDb&& patients) { return patients.sync_token_of(patient_id); });
-    if (!token) {
-      windows::show_message(&parent_window_, "Der Token konnte nicht gespeichert werden.", token.error().text);
-      return;
-    }
     refresh_patient_list();
-    qr_code::show_patient_token_qr(*token, name);
+    if (token) return *token;
+    windows::show_message(&parent_window_, "Der Token konnte nicht gespeichert werden.", token.error().text);
+    return std::nullopt;
+  }
+
+  void show_token(std::int64_t patient_id, std::string name) {
+    if (const auto token = stored_token_of(patient_id)) qr_code::show_patient_token_qr(*token, name);
+  }
+
+  void print_token(std::int64_t patient_id, std::string name) {
+    if (const auto token = stored_token_of(patient_id)) qr_code::print_qr_token(*token, "Patient", name);
   }
 
   bool search() {
