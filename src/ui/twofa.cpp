@@ -21,7 +21,6 @@ class CodeDialog : public Gtk::Window {
     set_title("2FA-Code eingeben");
     set_modal();
     set_transient_for(parent);
-    windows::close_on_escape(*this);
     signal_close_request().connect(
         [this] {
           std::exchange(ended_, Ended())(fail("Dialog nicht beendet"));

@@ -22,17 +22,22 @@ void close_on_escape(Gtk::Window& window) {
   const auto keys = Gtk::EventControllerKey::create();
   keys->signal_key_pressed().connect(
       [&window](guint key, guint, Gdk::ModifierType) {
-        if (key == GDK_KEY_Escape) window.close();
-        return false;
+        if (key != GDK_KEY_Escape) return false;
+        window.close();
+        // GTK must stop here: a closing window drops controllers that would be next to hear of the key.
+        return true;
       },
       false);
   window.add_controller(keys);
 }
 
 void present(Gtk::Window* window) {
-  // A window that asks for an answer stands over the one it was opened from.
-  if (window->get_modal() && !window->get_transient_for())
-    if (Gtk::Window* active = active_window()) window->set_transient_for(*active);
+  if (window->get_modal()) {
+    close_on_escape(*window);
+    // A window that asks for an answer stands over the one it was opened from.
+    if (Gtk::Window* active = active_window(); active && !window->get_transient_for())
+      window->set_transient_for(*active);
+  }
   // A window that is destroyed in closing never says that it went.
   window->set_hide_on_close();
   // Not at once, since the handler that closed the window may still be at work in it; but before anything else.
@@ -78,7 +83,6 @@ FormWindow::FormWindow(Gtk::Window* parent, const std::string& title, const std:
   set_title(title);
   set_modal();
   if (parent) set_transient_for(*parent);
-  close_on_escape(*this);
 
   auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 10);
   content.set_margin(12);
@@ -95,6 +99,7 @@ FormWindow::FormWindow(Gtk::Window* parent, const std::string& title, const std:
   auto& save = *Gtk::make_managed<Gtk::Button>(accept_text);
   save.add_css_class("suggested-action");
   save.signal_clicked().connect(sigc::mem_fun(*this, &FormWindow::accept));
+  set_default_widget(save);
   buttons.append(cancel);
   buttons.append(save);
 
@@ -137,6 +142,7 @@ void FormWindow::add_field(const std::string& caption, Gtk::Widget& field) {
   label.set_mnemonic_widget(field);
   page_->append(label);
   page_->append(field);
+  accept_on_enter(field);
 }
 
 void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>& captioned) {
@@ -149,8 +155,16 @@ void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>
     field->set_hexpand();
     row.append(label);
     row.append(*field);
+    accept_on_enter(*field);
   }
   page_->append(row);
+}
+
+void FormWindow::accept_on_enter(Gtk::Widget& field) {
+  // Entries of every kind have the property, though no class in common.
+  constexpr char property[] = "activates-default";
+  if (!pages_ && g_object_class_find_property(G_OBJECT_GET_CLASS(field.gobj()), property))
+    field.set_property(property, true);
 }
 
 void FormWindow::accept() {

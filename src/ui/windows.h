@@ -10,7 +10,7 @@
 // Windows beside the main window: messages, questions and forms.
 namespace ui::windows {
 
-// Shows a window that owns itself and goes once it is closed, whichever way.
+// Shows a window that owns itself and goes once it is closed, whichever way. A modal one closes on Escape.
 void present(Gtk::Window* window);
 template <class Window, class... Arguments>
 Window& open(Arguments&&... arguments) {
@@ -32,7 +32,7 @@ void show_not_deleted(Gtk::Window* parent, const base::Error& error,
                       const std::string& references = "Andere Einträge gehören noch dazu.");
 
 // A form. Its accept button stores first and closes only when that succeeded; otherwise the form says why and keeps the
-// input. Every other way of closing stores nothing.
+// input. Every other way of closing stores nothing. Enter accepts it too, unless there are more pages to fill in.
 class FormWindow : public Gtk::Window {
  public:
   FormWindow(Gtk::Window* parent, const std::string& title, const std::string& accept = "Speichern");
@@ -57,6 +57,7 @@ class FormWindow : public Gtk::Window {
   void add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>& captioned);
 
  private:
+  void accept_on_enter(Gtk::Widget& field);
   void accept();
 
   Gtk::Box fields_{Gtk::Orientation::VERTICAL, 6};

@@ -165,11 +165,15 @@ void Screen::choose(const std::string& field, const std::string& text, int nth) 
   ADD_FAILURE() << "the drop-down \"" << field << "\" has no entry \"" << text << "\"";
 }
 
-void Screen::press_escape() {
-  // Escape closes the window in front; GTK has no way to make up a key press.
-  for (Gtk::Window* window : windows())
-    if (window->get_modal()) window->close();
+bool Screen::press_escape() {
+  // GTK has no way to make up a key press, so the window in front hears of it directly.
+  gboolean taken = false;
+  const auto controllers = windows().back()->observe_controllers();
+  for (guint place = 0; place < controllers->get_n_items() && !taken; ++place)
+    if (const auto keys = std::dynamic_pointer_cast<Gtk::EventControllerKey>(controllers->get_object(place)))
+      g_signal_emit_by_name(keys->gobj(), "key-pressed", GDK_KEY_Escape, 0, 0, &taken);
   settle();
+  return taken;
 }
 
 }  // namespace support

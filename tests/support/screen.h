@@ -40,7 +40,7 @@ class Screen {
   static void type(const std::string& field, const std::string& text, int nth = 1);  // by placeholder or caption
   static std::string typed(const std::string& field, int nth = 1);
   static void choose(const std::string& field, const std::string& text, int nth = 1);  // in a drop-down
-  static void press_escape();
+  static bool press_escape();  // whether the window in front had a use for it
 
   // All widgets of a kind that a person can see, in reading order.
   template <class Widget>

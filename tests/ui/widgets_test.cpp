@@ -44,11 +44,16 @@ TEST(Form, ClosesOnlyWhenItWasStored) {
   EXPECT_EQ(refilled, 1);
   EXPECT_TRUE(screen.windows().empty());
 
-  windows::open<NameForm>(stored);
-  screen.type("Vorname", "Eva");
-  screen.click("Abbrechen");
-  EXPECT_EQ(stored, "Jörg & Co");
-  EXPECT_TRUE(screen.windows().empty());
+  for (const bool escape : {false, true}) {
+    windows::open<NameForm>(stored);
+    screen.type("Vorname", "Eva");
+    if (escape)
+      EXPECT_TRUE(screen.press_escape()) << "nobody else may hear of the key, since the window goes";
+    else
+      screen.click("Abbrechen");
+    EXPECT_EQ(stored, "Jörg & Co");
+    EXPECT_TRUE(screen.windows().empty());
+  }
 }
 
 TEST(Window, GoesWithEverythingItRegisteredOnceItIsClosed) {
