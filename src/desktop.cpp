@@ -20,6 +20,7 @@
 #include "db/all_stores.h"
 #include "db/database.h"
 #include "ui/app_window.h"
+#include "ui/background.h"
 #include "ui/theme.h"
 #include "ui/windows.h"
 
@@ -178,6 +179,7 @@ int run(int argc, char** argv) {
     ui::app_window::start_app(state.get_app(), state);
   });
   app->run(argc, argv);
+  ui::background::end();
   state.set_app({});  // they hold each other
   return 0;
 }

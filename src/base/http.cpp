@@ -96,6 +96,8 @@ constexpr Phrase phrases[] = {{100, "Continue"},
                               {510, "Not Extended"},
                               {511, "Network Authentication Required"}};
 
+thread_local std::stop_token asked_to_stop;
+
 std::size_t append(const char* bytes, std::size_t size, std::size_t count, void* body) {
   static_cast<std::string*>(body)->append(bytes, size * count);
   return size * count;
@@ -130,6 +132,11 @@ Result<Response> send(const Request& request) {
   }
   set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.timeout.count()));
   set(CURLOPT_NOSIGNAL, 1L);
+  set(CURLOPT_NOPROGRESS, 0L);
+  set(
+      CURLOPT_XFERINFOFUNCTION,
+      +[](void*, curl_off_t, curl_off_t, curl_off_t, curl_off_t) -> int { return asked_to_stop.stop_requested(); });
+  set(CURLOPT_QUICK_EXIT, 1L);  // else looking up a name goes on when the request has long ended
   set(CURLOPT_ERRORBUFFER, &reason[0]);
   set(CURLOPT_WRITEFUNCTION, append);
   set(CURLOPT_WRITEDATA, &response.body);
@@ -138,6 +145,8 @@ Result<Response> send(const Request& request) {
   curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &response.status);
   return response;
 }
+
+void end_requests_on(std::stop_token stop) { asked_to_stop = std::move(stop); }
 
 std::string status_text(long status) {
   for (const Phrase& phrase : phrases)

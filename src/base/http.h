@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -26,6 +27,9 @@ struct Response {
 // Sends the request and waits for the answer. An answer with an error status is an answer; only a request that got
 // none fails. Hosts below ".invalid" exist nowhere and fail at once, without asking the network.
 Result<Response> send(const Request& request);
+
+// From now on, the requests of the calling thread fail soon after it is asked to stop.
+void end_requests_on(std::stop_token stop);
 
 // A status as people read it: "404 Not Found".
 std::string status_text(long status);

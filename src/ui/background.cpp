@@ -1,26 +1,38 @@
 #include "ui/background.h"
 
+#include <list>
 #include <thread>
 
-namespace ui::background::detail {
+#include "base/http.h"
 
-void start(std::function<void()> work, sigc::slot<void()> finish) {
-  struct Job {
-    std::function<void()> work;
-    sigc::slot<void()> finish;  // lives and ends on the main thread, as its owner does
-    GApplication* application;
-  };
-  auto* job = new Job{std::move(work), std::move(finish), g_application_get_default()};
-  // The program waits for its threads: what they use would otherwise be gone before them.
-  if (job->application) g_application_hold(job->application);
-  std::thread([job] {
-    job->work();
+namespace ui::background {
+namespace {
+
+struct Job {
+  sigc::slot<void()> finish;  // lives and ends on the main thread, as its owner does
+  std::jthread thread;
+};
+
+std::list<Job> jobs;  // only the main thread knows them
+
+}  // namespace
+
+void detail::start(std::function<void()> work, sigc::slot<void()> finish) {
+  const auto job = jobs.insert(jobs.end(), {std::move(finish), {}});
+  job->thread = std::jthread([job, work = std::move(work)](const std::stop_token& stop) {
+    base::http::end_requests_on(stop);
+    work();
     Glib::signal_idle().connect_once([job] {
-      const std::unique_ptr<Job> done(job);
-      done->finish();
-      if (done->application) g_application_release(done->application);
+      const sigc::slot<void()> finished = std::move(job->finish);
+      jobs.erase(job);
+      finished();
     });
-  }).detach();
+  });
 }
 
-}  // namespace ui::background::detail
+void end() {
+  for (Job& job : jobs) job.thread.request_stop();
+  while (!jobs.empty()) Glib::MainContext::get_default()->iteration(true);
+}
+
+}  // namespace ui::background

@@ -39,4 +39,7 @@ void run(Gtk::Widget& owner, Work work, Then then) {
       sigc::track_object(finish, owner));
 }
 
+// For the end of the program: gives up what waits for a network, and lets everything else come to its end.
+void end();
+
 }  // namespace ui::background
