@@ -29,19 +29,18 @@ std::vector<std::string> captured_tables(const User& user) {
           "patient_absences", "tasks",         "inventory_items"};
 }
 
-// Pages are called like their menu entry, but for two.
-std::string menu_key_of(const std::string& page) {
-  if (page == "payer") return "payer_admin";
-  if (page == "budget") return "budget_monitor";
-  return page;
-}
-
 void detach(Gtk::Popover& popover) {
   if (popover.get_mapped()) popover.popdown();
   if (popover.get_parent()) popover.unparent();
 }
 
 }  // namespace
+
+std::string menu_key_of(const std::string& page) {
+  if (page == "payer") return "payer_admin";
+  if (page == "budget") return "budget_monitor";
+  return page;
+}
 
 base::Result<AppState> AppState::open(const std::filesystem::path& file) {
   auto patients = db::patient_db::PatientDb::open(file);
@@ -150,14 +149,12 @@ void AppState::show_status_on(const char* place, Gtk::Label& label) const {
 }
 
 void AppState::show_name_on(const char* place, Gtk::Label& label) const {
+  label.set_ellipsize(Pango::EllipsizeMode::END);  // a long name leaves room for what stands beside it
   show_patient_on<Gtk::Label>(place, label, [](auto& shown, const auto& patient) { shown.set_text(patient.button); });
 }
 
 void AppState::register_sidebar_gp_status_label(Gtk::Label& label) const {
   show_status_on("sidebar_gp_status_label", label);
-}
-void AppState::register_dashboard_gp_status_label(Gtk::Label& label) const {
-  show_status_on("dashboard_gp_status_label", label);
 }
 void AppState::register_sidebar_gp_button_label(Gtk::Label& label) const {
   show_name_on("sidebar_gp_button_label", label);
@@ -189,11 +186,6 @@ void AppState::register_popover(Gtk::Popover& popover) const {
 
 void AppState::unparent_all_popovers() const {
   cells_->popovers.emit([](Gtk::Popover&) { return true; });
-}
-
-void AppState::unparent_stale_popovers() const {
-  cells_->popovers.emit(
-      [](Gtk::Popover& popover) { return popover.get_parent() && !popover.get_parent()->get_root(); });
 }
 
 void AppState::unparent_popovers_for_widget(const Gtk::Widget& widget) const {

@@ -22,6 +22,9 @@
 // What a page registers here ends with its widget: nothing of a closed window is ever called or written again.
 namespace app_state {
 
+// The menu entry that leads to a page. Both have the same name, but for two.
+std::string menu_key_of(const std::string& page);
+
 class AppState {
  public:
   // Opens the shared connection and the user store, and seeds roles and accounts.
@@ -75,7 +78,6 @@ class AppState {
   void register_sidebar_global_patient_button(Gtk::Button& button) const;
   void register_dashboard_global_patient_button(Gtk::Button& button) const;
   void register_sidebar_gp_status_label(Gtk::Label& label) const;
-  void register_dashboard_gp_status_label(Gtk::Label& label) const;
   void register_sidebar_gp_button_label(Gtk::Label& label) const;
   void register_pflegeplan_gp_button_label(Gtk::Label& label) const;
   void register_wound_admin_gp_button_label(Gtk::Label& label) const;
@@ -91,7 +93,6 @@ class AppState {
   // Popovers that hang on a widget of a list must leave it before it goes.
   void register_popover(Gtk::Popover& popover) const;
   void unparent_all_popovers() const;
-  void unparent_stale_popovers() const;
   void unparent_popovers_for_widget(const Gtk::Widget& widget) const;
 
  private:

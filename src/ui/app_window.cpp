@@ -21,13 +21,6 @@ using models::user::User;
 namespace ui::app_window {
 namespace {
 
-// Menu entries that open a page of another name.
-std::string page_of(const std::string& menu_key) {
-  if (menu_key == "payer_admin") return "payer";
-  if (menu_key == "budget_monitor") return "budget";
-  return menu_key;
-}
-
 // The user that `KX_AUTO_LOGIN` names, for installations where nobody has a password.
 const User* automatic_user(const std::vector<User>& users) {
   const char* variable = std::getenv("KX_AUTO_LOGIN");
@@ -109,15 +102,18 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   auto& stack = *Gtk::make_managed<Gtk::Stack>();
   stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);
   stack.set_expand();
+  // Else the widest page would push all others out of the window.
+  stack.set_hhomogeneous(false);
+  stack.set_vhomogeneous(false);
   state.set_stack(stack);
   for (const pages::Page& page : pages::all()) {
     Gtk::Widget* widget = pages::create(page, {*window, state, sidebar.buttons});
     utils::make_labels_selectable(*widget);
     stack.add(*widget, page.key);
+    const auto entry = sidebar.buttons.entries.find(app_state::menu_key_of(page.key));
+    if (entry != sidebar.buttons.entries.end())
+      entry->second->signal_clicked().connect([state, &page] { state.navigate(page.key); });
   }
-  for (const auto& [menu_key, button] : sidebar.buttons.entries)
-    if (menu_key != "global_patient")
-      button->signal_clicked().connect([state, page = page_of(menu_key)] { state.navigate(page); });
   sidebar.buttons.logout->signal_clicked().connect([app, state, window] {
     state.clear_current_user();
     window->close();

@@ -47,10 +47,6 @@ constexpr QuickAction quick_actions[] = {
      R"(<path d="M8 11h8M8 14.5h8M8 18h5" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)"},
 };
 
-std::string brand(const std::string& attributes, const std::string& text) {
-  return fmt::format("<span size='65536' weight='bold' {}>{}</span>", attributes, text);
-}
-
 Gtk::Label* line(const std::string& markup) {
   auto* label = Gtk::make_managed<Gtk::Label>();
   label->set_markup(markup);
@@ -85,23 +81,12 @@ class Dashboard : public Gtk::Box {
 
  private:
   void add_brand() {
-    auto& name = *Gtk::make_managed<Gtk::Label>();
-    name.add_css_class("brand-label");
-    const std::string halves = brand("foreground='#1a73e8'", "KESTRO") + brand("foreground='#ff003c'", "WANDELIN");
-    name.set_markup(halves);
-    const auto whole = [](const std::string& attributes) { return brand(attributes, "KESTROWANDELIN"); };
-    utils::setup_glitch_effect_markup(name, halves,
-                                      {{whole("foreground='#ff003c'"), 60},
-                                       {whole("foreground='#1a73e8' strikethrough='true'"), 50},
-                                       {whole("foreground='#00f0ff'"), 70},
-                                       {whole("foreground='#1a73e8'"), 55},
-                                       {whole("foreground='#ff003c'"), 65}});
     auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 12);
     row.set_halign(Gtk::Align::CENTER);
     row.set_margin_top(8);
     row.set_margin_bottom(6);
     row.append(*utils::load_logo_image(80));
-    row.append(name);
+    row.append(*utils::brand_label(65536));
     append(row);
   }
 
@@ -117,6 +102,7 @@ class Dashboard : public Gtk::Box {
     auto& patient = *Gtk::make_managed<Gtk::Button>("GlobalPatient");
     patient.set_valign(Gtk::Align::START);
     patient.set_margin_top(4);
+    dynamic_cast<Gtk::Label&>(*patient.get_child()).set_ellipsize(Pango::EllipsizeMode::END);
     state_.register_dashboard_global_patient_button(patient);
     patient_chooser::attach(patient, state_);
 

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "db/database.h"
+#include "ui/drawings.h"
 #include "ui/icons.h"
 #include "ui/utils/labels.h"
 
@@ -11,17 +12,13 @@ using app_state::AppState;
 namespace ui::patient_chooser {
 namespace {
 
-constexpr char clear_icon[] =
-    R"(<circle cx="12" cy="12" r="11" fill="#c62828"/>)"
-    R"(<path d="M8 8l8 8M16 8l-8 8" fill="none" stroke="#fff" stroke-width="2.6" stroke-linecap="round"/>)";
-
 class PatientChooser : public Gtk::Popover {
  public:
   explicit PatientChooser(const AppState& state) : state_(state) {
     status_.set_halign(Gtk::Align::START);
     status_.set_wrap();
     auto& clear = *Gtk::make_managed<Gtk::Button>();
-    clear.set_child(*icons::icon_label(icons::svg(clear_icon), 14, "#c8ccd4", "Kontext löschen"));
+    clear.set_child(*icons::icon_label(drawings::cross, 14, "#c8ccd4", "Kontext löschen"));
     clear.set_halign(Gtk::Align::START);
     clear.signal_clicked().connect([this] { choose(0); });
     nobody_.set_halign(Gtk::Align::START);

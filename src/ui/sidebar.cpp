@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "db/config_db.h"
+#include "ui/drawings.h"
 #include "ui/icons.h"
 #include "ui/news.h"
 #include "ui/page_search.h"
@@ -68,9 +69,6 @@ constexpr char door[] = R"(<rect x="3" y="2" width="18" height="20" rx="2" fill=
                         R"(<rect x="6" y="5" width="12" height="14" rx="1" fill="#1a1a2e"/>)"
                         R"(<rect x="10" y="9" width="4" height="6" rx="1" fill="currentColor"/>)"
                         R"(<path d="M15 12l-3-3v2h-4v2h4v2z" fill="#1a1a2e"/>)";
-constexpr char user_icon[] =
-    R"(<g fill="currentColor"><circle cx="12" cy="8" r="4"/><path d="M4 21c0-4.4 3.6-7 8-7s8 2.6 8 7"/></g>)";
-
 struct Entry {
   const char* label;
   const char* menu_key;
@@ -161,21 +159,6 @@ EntryButton sb_btn_inner(const char* text, const char* icon, const char* group) 
 }
 
 Gtk::Widget* brand_row(const AppState& state) {
-  const auto part = [](const char* text, const char* look) {
-    return fmt::format("<span size='11000' weight='bold' {}>{}</span>", look, text);
-  };
-  const auto whole = [&](const char* look) { return part("KESTROWANDELIN", look); };
-  const std::string brand = part("KESTRO", "foreground='#1a73e8'") + part("WANDELIN", "foreground='#ff003c'");
-  auto& label = *Gtk::make_managed<Gtk::Label>();
-  label.set_markup(brand);
-  label.add_css_class("brand-label");
-  utils::setup_glitch_effect_markup(label, brand,
-                                    {{whole("foreground='#ff003c'"), 60},
-                                     {whole("foreground='#1a73e8' strikethrough='true'"), 50},
-                                     {whole("foreground='#00f0ff'"), 70},
-                                     {whole("foreground='#1a73e8'"), 55},
-                                     {whole("foreground='#ff003c'"), 65}});
-
   auto* row = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 6);
   row->set_margin_top(6);
   row->set_margin_bottom(8);
@@ -183,7 +166,7 @@ Gtk::Widget* brand_row(const AppState& state) {
   row->set_margin_end(2);
   row->set_halign(Gtk::Align::CENTER);
   row->append(*utils::load_logo_image(24));
-  row->append(label);
+  row->append(*utils::brand_label(11000));
   const auto click = Gtk::GestureClick::create();
   click->signal_released().connect([state](int, double, double) { state.navigate("dashboard"); });
   row->add_controller(click);
@@ -245,7 +228,7 @@ Gtk::Widget* user_row(Gtk::Button& logout, const AppState& state) {
   row->set_margin_end(6);
   row->set_margin_top(2);
   row->set_margin_bottom(2);
-  row->append(*icons::icon(icons::svg(user_icon), 18, "#c8ccd4"));
+  row->append(*icons::icon(drawings::person, 18, "#c8ccd4"));
   row->append(*user_label(state));
   row->append(logout);
   return row;

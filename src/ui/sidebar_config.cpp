@@ -198,7 +198,7 @@ class SidebarConfigPage : public Gtk::Box {
     if (filling_) return;
     const bool visible = switches_.at(key)->get_active();
     if (auto config = ConfigDb::open()) static_cast<void>(config->set_sidebar_visible(key, visible));
-    apply_sidebar_visibility(buttons_, key, visible, state_);
+    buttons_.show(key, visible, state_);
   }
 
   const AppState state_;
@@ -215,15 +215,10 @@ void apply_sidebar_profile(const std::vector<std::string>& keys, const sidebar::
   // Whether or not it can be remembered, it applies now.
   static_cast<void>(ConfigDb::open().and_then([&](auto&& config) { return config.show_only(keys); }));
   for (const std::string& key : SidebarEntries::all())
-    apply_sidebar_visibility(buttons, key, std::find(keys.begin(), keys.end(), key) != keys.end(), state);
+    buttons.show(key, std::find(keys.begin(), keys.end(), key) != keys.end(), state);
   for (const view_profiles::ViewProfile& profile : view_profiles::all())
     if (profile.keys == keys) state.set_ansicht_label(profile.active_text);
   state.refresh_current_page();  // it may be the one with the switches
-}
-
-void apply_sidebar_visibility(const sidebar::SidebarButtons& buttons, const std::string& key, bool visible,
-                              const AppState& state) {
-  buttons.show(key, visible, state);
 }
 
 Gtk::Widget* create_sidebar_config_page(const AppState& state, const sidebar::SidebarButtons& buttons) {

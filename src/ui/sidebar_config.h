@@ -14,10 +14,6 @@ namespace ui::sidebar_config {
 void apply_sidebar_profile(const std::vector<std::string>& keys, const sidebar::SidebarButtons& buttons,
                            const app_state::AppState& state);
 
-// Shows or hides one entry for now, as far as the logged-in user may see it; remembers nothing.
-void apply_sidebar_visibility(const sidebar::SidebarButtons& buttons, const std::string& key, bool visible,
-                              const app_state::AppState& state);
-
 // The page with a switch for every menu entry and for the look.
 Gtk::Widget* create_sidebar_config_page(const app_state::AppState& state, const sidebar::SidebarButtons& buttons);
 

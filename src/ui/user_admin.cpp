@@ -5,8 +5,10 @@
 
 #include "base/text.h"
 #include "business/auth.h"
+#include "ui/drawings.h"
 #include "ui/icons.h"
 #include "ui/qr_code.h"
+#include "ui/theme.h"
 #include "ui/utils/labels.h"
 #include "ui/windows.h"
 
@@ -18,27 +20,14 @@ using models::user::User;
 namespace ui::user_admin {
 namespace {
 
-std::string svg(const std::string& shapes) {
-  return R"(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 24 24" width="48" height="48">)" + shapes + "</svg>";
-}
-
-const std::string person = svg(
-    R"(<circle cx="12" cy="8" r="4" fill="currentColor"/><path d="M4 21c0-4.4 3.6-7 8-7s8 2.6 8 7" fill="currentColor"/>)");
-const std::string dot = svg(R"(<circle cx="12" cy="12" r="9" fill="currentColor"/>)");
-const std::string pencil = svg(R"(<path d="M4 20l1-4L16.5 4.5a2 2 0 0 1 3 3L8 19z" fill="currentColor"/>)"
-                               R"(<path d="M14.5 6.5l3 3" stroke="#fff" stroke-width="1.4"/>)");
+const std::string dot = icons::svg(R"(<circle cx="12" cy="12" r="9" fill="currentColor"/>)");
+const std::string pencil = icons::svg(R"(<path d="M4 20l1-4L16.5 4.5a2 2 0 0 1 3 3L8 19z" fill="currentColor"/>)"
+                                      R"(<path d="M14.5 6.5l3 3" stroke="#fff" stroke-width="1.4"/>)");
 const std::string waste_bin =
-    svg(R"(<path d="M5 7h14l-1 13a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2z" fill="currentColor"/>)"
-        R"(<path d="M4 7h16" stroke="currentColor" stroke-width="2" stroke-linecap="round"/>)"
-        R"(<rect x="9" y="4" width="6" height="3" rx="1" fill="currentColor"/>)"
-        R"(<path d="M10 11v6M14 11v6" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)");
-
-std::string padlock(bool closed) {
-  return svg(
-      std::string(R"(<rect x="5" y="10" width="14" height="11" rx="2" fill="currentColor"/><path d=")") +
-      (closed ? "M8 10V7a4 4 0 0 1 8 0v3" : "M8 10V7a4 4 0 0 1 7.6-1.7") +
-      R"(" fill="none" stroke="currentColor" stroke-width="2.4"/><circle cx="12" cy="15.5" r="1.6" fill="#fff"/>)");
-}
+    icons::svg(R"(<path d="M5 7h14l-1 13a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2z" fill="currentColor"/>)"
+               R"(<path d="M4 7h16" stroke="currentColor" stroke-width="2" stroke-linecap="round"/>)"
+               R"(<rect x="9" y="4" width="6" height="3" rx="1" fill="currentColor"/>)"
+               R"(<path d="M10 11v6M14 11v6" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)");
 
 // What the database says, for a person who typed a name.
 base::Error readable(base::Error error) {
@@ -284,7 +273,7 @@ class UserAdminPage : public Gtk::Box {
     line.set_margin_bottom(8);
     auto& create = *Gtk::make_managed<Gtk::Button>("Neuen Benutzer anlegen");
     create.set_halign(Gtk::Align::START);
-    create.signal_clicked().connect([this] { show_user_create_dialog(state_, refill()); });
+    create.signal_clicked().connect([this] { windows::open<CreateForm>(state_).signal_stored().connect(refill()); });
     list_.set_margin_top(8);
     list_.set_selection_mode(Gtk::SelectionMode::NONE);
     auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
@@ -324,10 +313,11 @@ class UserAdminPage : public Gtk::Box {
     auto& texts = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL);
     texts.set_hexpand();
     texts.set_valign(Gtk::Align::CENTER);
+    const std::string gray = theme::legible("gray");
     for (const std::string& markup :
-         {fmt::format("<b>{}</b> (<span color='gray'>{}</span>)", utils::escape_markup(user.display_name),
+         {fmt::format("<b>{}</b> (<span color='{}'>{}</span>)", utils::escape_markup(user.display_name), gray,
                       utils::escape_markup(user.username)),
-          fmt::format("<span size='small' color='gray'>Rollen: {}</span>",
+          fmt::format("<span size='small' color='{}'>Rollen: {}</span>", gray,
                       roles.empty() ? "keine" : utils::escape_markup(base::text::join(roles, ", ")))}) {
       auto& label = *Gtk::make_managed<Gtk::Label>();
       label.set_markup(markup);
@@ -340,24 +330,38 @@ class UserAdminPage : public Gtk::Box {
       icon->set_tooltip_text(tooltip);
       content->append(*icon);
     };
-    add_icon(person, 22, "#9aa0a8", "");
+    add_icon(drawings::person, 22, "#9aa0a8", "");
     content->append(texts);
     add_icon(dot, 14, user.is_active ? "#2e7d32" : "#e01b24", user.is_active ? "aktiv" : "nicht aktiv");
-    add_icon(padlock(user.password_hash.has_value()), 16, "#9aa0a8",
+    add_icon(drawings::padlock(user.password_hash.has_value()), 16, "#9aa0a8",
              user.password_hash ? "mit Passwort" : "ohne Passwort");
 
     if (!state_.is_current_user_admin()) return content;
-    add_action(*content, pencil, "Bearbeiten", [this, id = user.id] { show_user_edit_dialog(state_, id, refill()); });
-    if (state_.get_current_user()->id != user.id)
-      add_action(*content, waste_bin, "Löschen", [this, user] { ask_to_delete(user); });
+    content->append(*action(pencil, "Bearbeiten", [this, id = user.id] { edit(id); }));
+    // Nobody deletes their own account. In its row, a gap keeps the other icons in their columns.
+    Gtk::Widget& last = state_.get_current_user()->id == user.id
+                            ? *Gtk::make_managed<Gtk::Box>()
+                            : *action(waste_bin, "Löschen", [this, user] { ask_to_delete(user); });
+    last_column_->add_widget(last);
+    content->append(last);
     return content;
   }
 
-  static void add_action(Gtk::Box& row, const std::string& shape, const char* name, sigc::slot<void()> action) {
-    Gtk::Button& button = *icons::icon_button(shape, 16, "#9aa0a8", name);
-    button.set_valign(Gtk::Align::CENTER);
-    button.signal_clicked().connect(std::move(action));
-    row.append(button);
+  static Gtk::Widget* action(const std::string& shape, const char* name, sigc::slot<void()> work) {
+    Gtk::Button* button = icons::icon_button(shape, 16, "#9aa0a8", name);
+    button->set_valign(Gtk::Align::CENTER);
+    button->signal_clicked().connect(std::move(work));
+    return button;
+  }
+
+  void edit(std::int64_t id) {
+    const auto user = state_.with_user_db([&](const UserDb& users) { return users.get_user_by_id(id); });
+    if (user && *user) {
+      windows::open<EditForm>(state_, **user, refill()).signal_stored().connect(refill());
+    } else {
+      windows::show_message(state_.get_window(), "Benutzer nicht gefunden", user ? "" : user.error().text);
+      fill();
+    }
   }
 
   void ask_to_delete(const User& user) {
@@ -373,24 +377,11 @@ class UserAdminPage : public Gtk::Box {
 
   AppState state_;
   Gtk::ListBox list_;
+  Glib::RefPtr<Gtk::SizeGroup> last_column_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
 };
 
 }  // namespace
 
 Gtk::Widget* create_user_admin_page(const AppState& state) { return Gtk::make_managed<UserAdminPage>(state); }
-
-void show_user_create_dialog(const AppState& state, sigc::slot<void()> changed) {
-  windows::open<CreateForm>(state).signal_stored().connect(std::move(changed));
-}
-
-void show_user_edit_dialog(const AppState& state, std::int64_t user_id, sigc::slot<void()> changed) {
-  const auto user = state.with_user_db([&](const UserDb& users) { return users.get_user_by_id(user_id); });
-  if (!user || !*user) {
-    windows::show_message(state.get_window(), "Benutzer nicht gefunden", user ? "" : user.error().text);
-    changed();
-    return;
-  }
-  windows::open<EditForm>(state, **user, changed).signal_stored().connect(changed);
-}
 
 }  // namespace ui::user_admin

@@ -3,13 +3,11 @@
 #include <algorithm>
 
 #include "db/config_db.h"
+#include "ui/drawings.h"
 #include "ui/icons.h"
 
 namespace ui::view_profiles {
 namespace {
-
-constexpr char person[] =
-    R"(<circle cx="12" cy="8" r="4" fill="currentColor"/><path d="M4 21c0-4.4 3.6-7 8-7s8 2.6 8 7" fill="currentColor"/>)";
 
 constexpr char family[] =
     R"(<g fill="currentColor"><circle cx="7" cy="8" r="2.6"/><path d="M2 19c0-4 2-6.5 5-6.5s5 2.5 5 6.5z"/>)"
@@ -48,7 +46,7 @@ const std::vector<ViewProfile>& all() {
   static const std::vector<ViewProfile> profiles = {
       {"patient",
        "Patient",
-       icons::svg(person),
+       drawings::person,
        "#1a73e8",
        "Profil: Patient",
        {"news", "beratungsbesuch", "pinnwand", "pflegegradantrag", "mdk_vorbereitung", "calendar"}},
@@ -61,7 +59,7 @@ const std::vector<ViewProfile>& all() {
         "vital_signs"}},
       {"nurse",
        "Pflegekraft",
-       icons::svg(std::string(person) + cap),
+       icons::svg(std::string(drawings::person_shapes) + cap),
        "#ff6b6b",
        "Profil: Pflegekraft",
        {"global_patient", "patients", "patient_detail", "docs", "reports", "sis", "wound", "vital_signs", "medication",

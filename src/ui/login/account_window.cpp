@@ -3,8 +3,8 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "ui/drawings.h"
 #include "ui/icons.h"
-#include "ui/login/drawings.h"
 #include "ui/theme.h"
 #include "ui/utils/labels.h"
 #include "ui/view_profiles.h"
@@ -16,6 +16,9 @@ namespace ui::login {
 namespace {
 
 constexpr char icon_color[] = "#e0e0e0";  // of icons that belong to the text beside them
+constexpr char stethoscope[] =
+    R"(<g fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">)"
+    R"(<path d="M6 3H4v6a5 5 0 0 0 10 0V3h-2M9 14v2a5 5 0 0 0 10 0v-3"/><circle cx="19" cy="11" r="2"/></g>)";
 
 }  // namespace
 
@@ -42,7 +45,7 @@ void AccountWindow::build(const std::string& button_icon) {
 
   auto& header = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
   header.set_halign(Gtk::Align::CENTER);
-  header.append(*icons::icon(drawings::stethoscope, 30, icon_color));
+  header.append(*icons::icon(icons::svg(stethoscope), 30, icon_color));
   header.append(*markup_label("<span size='x-large' weight='bold'>KESTROWANDELIN</span>"));
   introduction_.set_halign(Gtk::Align::CENTER);
   introduction_.set_wrap();

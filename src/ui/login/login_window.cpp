@@ -7,9 +7,9 @@
 #include "business/auth.h"
 #include "service_addresses.h"
 #include "ui/background.h"
+#include "ui/drawings.h"
 #include "ui/icons.h"
 #include "ui/login/account_window.h"
-#include "ui/login/drawings.h"
 #include "ui/twofa.h"
 #include "ui/utils/labels.h"
 #include "ui/windows.h"
@@ -21,6 +21,13 @@ using ui::utils::escape_markup;
 
 namespace ui::login {
 namespace {
+
+const std::string key_icon = icons::svg(
+    R"(<g fill="none" stroke="currentColor" stroke-width="2.4" stroke-linecap="round"><circle cx="7.5" cy="12" r="4"/>)"
+    R"(<path d="M11.5 12H21v4M17 12v3"/></g>)");
+const std::string warning_icon =
+    icons::svg(R"(<path d="M12 2.5 23 21.5H1z" fill="#ffca28" stroke="#ffca28" stroke-linejoin="round"/>)"
+               R"(<path d="M12 9v6.5M12 18.2v.3" stroke="#212121" stroke-width="2.4" stroke-linecap="round"/>)");
 
 class LoginWindow : public AccountWindow {
  public:
@@ -45,7 +52,7 @@ class LoginWindow : public AccountWindow {
 
 LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppState& state, sigc::slot<void()> entered)
     : AccountWindow(app, state, std::move(entered), "Wählen Sie einen Benutzer aus, um sich anzumelden.",
-                    drawings::unlocked) {
+                    drawings::padlock(false)) {
   set_title("Kestrowandelin – Anmeldung");
   set_default_size(680, 520);
   constexpr std::array colors = {"#4fc3f7", "#81c784", "#ffb74d", "#f06292",
@@ -54,7 +61,7 @@ LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppSta
     add_account({.icon_color = colors[static_cast<std::size_t>(user.id & 7)],
                  .name = escape_markup(user.display_name),
                  .below = small_print(role_names(user)),
-                 .sign = *icons::icon(user.password_hash ? drawings::locked : drawings::unlocked, 16, "#9aa0a8")});
+                 .sign = *icons::icon(drawings::padlock(user.password_hash.has_value()), 16, "#9aa0a8")});
 
   password_.property_placeholder_text() = "Passwort (falls vorhanden)";
   password_.set_margin_start(8);
@@ -94,14 +101,14 @@ void LoginWindow::select(Gtk::ListBoxRow* row) {
 void LoginWindow::greet_without_password() {
   const bool administrator = business::auth::is_admin(*selected_);
   enter_button_.set_sensitive();
-  show_status(drawings::warning, "orange",
+  show_status(warning_icon, "orange",
               "<b>Kein Passwort:</b> " + escape_markup(selected_->display_name) +
                   (administrator ? " ist Administrator ohne Passwort – setzen Sie ein Passwort nach dem Anmelden!"
                                  : " hat kein Passwort gesetzt"));
   log_in_as(*selected_, administrator ? 2200 : 1200);
 }
 
-void LoginWindow::ask_for_password() { show_status(drawings::locked, "orange", "Passwort erforderlich"); }
+void LoginWindow::ask_for_password() { show_status(drawings::padlock(true), "orange", "Passwort erforderlich"); }
 
 // An empty entry to type in, whatever the window says at the moment.
 void LoginWindow::ask_again() {
@@ -144,7 +151,7 @@ void LoginWindow::log_in() {
   if (!selected_) return;
   stay_out();
   if (selected_->password_hash && !password_fits()) {
-    show_status(drawings::refused, "red", "Falsches Passwort!");
+    show_status(drawings::cross, "red", "Falsches Passwort!");
     ask_again();
     return;
   }
@@ -159,7 +166,7 @@ void LoginWindow::finish_login(bool admitted) {
     ask_again();
     return;
   }
-  show_status(drawings::passed, "green", fmt::format("Willkommen, <b>{}</b>!", escape_markup(selected_->display_name)));
+  show_status(drawings::tick, "green", fmt::format("Willkommen, <b>{}</b>!", escape_markup(selected_->display_name)));
   log_in_as(*selected_, 400);
 }
 
@@ -197,7 +204,7 @@ void enforce_2fa_at_login(Gtk::Window& window, const User& user, Gtk::Image& sta
     show_status(status_image, status_label, icon, color, markup);
   };
   const auto finish = [show, decided](const base::Result<>& outcome) {
-    if (!outcome) show(drawings::refused, "red", "2FA nicht bestanden – Anmeldung abgebrochen");
+    if (!outcome) show(drawings::cross, "red", "2FA nicht bestanden – Anmeldung abgebrochen");
     decided(outcome.has_value());
   };
   // The service may take its time; the person sees that something happens.
@@ -206,7 +213,7 @@ void enforce_2fa_at_login(Gtk::Window& window, const User& user, Gtk::Image& sta
       window, [client]() -> base::Result<std::optional<std::string>> { return demanded_factor(client); },
       [&window, client, show, finish, decided](const base::Result<std::optional<std::string>>& factor) {
         if (!factor || !*factor) return decided(true);
-        show(drawings::key, "blue", fmt::format("{} – Code erforderlich", escape_markup(**factor)));
+        show(key_icon, "blue", fmt::format("{} – Code erforderlich", escape_markup(**factor)));
         twofa::prompt_2fa_dialog(window, client, sigc::track_object(finish, window));
       });
 }

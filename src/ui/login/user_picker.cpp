@@ -1,7 +1,7 @@
 #include <fmt/format.h>
 
+#include "ui/drawings.h"
 #include "ui/login/account_window.h"
-#include "ui/login/drawings.h"
 #include "ui/theme.h"
 #include "ui/utils/labels.h"
 #include "ui/windows.h"
@@ -53,7 +53,7 @@ void UserPicker::select(Gtk::ListBoxRow* row) {
   const User* user = user_of(row);
   enter_button_.set_sensitive(user != nullptr);
   if (user)
-    show_status(drawings::passed, "green",
+    show_status(drawings::tick, "green",
                 fmt::format("<b>{}</b> ausgewaehlt - klicken Sie auf Anmelden", escape_markup(user->display_name)));
   else
     show_status("", "gray", "Bitte wählen Sie einen Benutzer");

@@ -1,5 +1,7 @@
 #include "ui/utils/hover.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
 #include "ui/utils/labels.h"
 
@@ -56,19 +58,6 @@ const GlitchFrames tints = {{"glitch-overlay-bg", 60},
                             {"glitch-overlay-bg-3", 55},
                             {"glitch-overlay-bg-4", 65}};
 
-void install_tints() {
-  static bool installed = false;
-  const auto display = Gdk::Display::get_default();
-  if (installed || !display) return;
-  installed = true;
-  const auto provider = Gtk::CssProvider::create();
-  provider->load_from_data(
-      ".glitch-overlay-bg, .glitch-overlay-bg-4 { background-color: #ff003c; }"
-      ".glitch-overlay-bg-1, .glitch-overlay-bg-3 { background-color: #1a73e8; }"
-      ".glitch-overlay-bg-2 { background-color: #00f0ff; }");
-  Gtk::StyleContext::add_provider_for_display(display, provider, GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-}
-
 }  // namespace
 
 void setup_glitch_effect(Gtk::Label& label, const GlitchFrames& frames) {
@@ -87,8 +76,25 @@ void setup_glitch_effect_markup(Gtk::Label& label, const std::string& markup, co
       [&label, markup] { label.set_markup(markup); });
 }
 
+Gtk::Label* brand_label(int size) {
+  const auto part = [size](const char* text, const char* look) {
+    return fmt::format("<span size='{}' weight='bold' {}>{}</span>", size, look, text);
+  };
+  const auto whole = [&](const char* look) { return part("KESTROWANDELIN", look); };
+  const std::string brand = part("KESTRO", "foreground='#1a73e8'") + part("WANDELIN", "foreground='#ff003c'");
+  auto* label = Gtk::make_managed<Gtk::Label>();
+  label->set_markup(brand);
+  label->add_css_class("brand-label");
+  setup_glitch_effect_markup(*label, brand,
+                             {{whole("foreground='#ff003c'"), 60},
+                              {whole("foreground='#1a73e8' strikethrough='true'"), 50},
+                              {whole("foreground='#00f0ff'"), 70},
+                              {whole("foreground='#1a73e8'"), 55},
+                              {whole("foreground='#ff003c'"), 65}});
+  return label;
+}
+
 Gtk::Overlay* setup_image_glitch_overlay(Gtk::Widget& picture) {
-  install_tints();
   auto& layer = *Gtk::make_managed<Gtk::Box>();
   layer.set_expand();
   layer.set_opacity(0);

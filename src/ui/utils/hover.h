@@ -19,6 +19,9 @@ void setup_glitch_effect(Gtk::Label& label, const GlitchFrames& frames);
 // For a label with markup, to which it returns. The frames are whole markup texts.
 void setup_glitch_effect_markup(Gtk::Label& label, const std::string& markup, const GlitchFrames& frames);
 
+// The product's name in its two colours, with the effect. The size is Pango's.
+Gtk::Label* brand_label(int size);
+
 // Tints a picture. The overlay that is returned takes the picture's place.
 Gtk::Overlay* setup_image_glitch_overlay(Gtk::Widget& picture);
 

@@ -1,6 +1,8 @@
 #include "ui/utils/images.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <optional>
 #include <vector>
 
 #include "ui/icons.h"
@@ -35,8 +37,7 @@ void fill(Gtk::Image& image, const std::string& path, int size) {
   }
 }
 
-}  // namespace
-
+// A file that belongs to the program: beside the executable, in the folder above, or in the data folder.
 std::optional<fs::path> resolve_asset(const std::string& name) {
   std::error_code unknown;
   const fs::path folder = fs::read_symlink("/proc/self/exe", unknown).parent_path();
@@ -47,6 +48,8 @@ std::optional<fs::path> resolve_asset(const std::string& name) {
     if (fs::is_regular_file(place, unknown)) return place;
   return std::nullopt;
 }
+
+}  // namespace
 
 Gtk::Image* load_image(const std::string& name, int size) {
   const auto path = resolve_asset(name);

@@ -1,15 +1,10 @@
 #pragma once
 
-#include <filesystem>
-#include <optional>
 #include <string>
 
 #include <gtkmm.h>
 
 namespace ui::utils {
-
-// A file that belongs to the program: beside the executable, in the folder above, or in the data folder.
-std::optional<std::filesystem::path> resolve_asset(const std::string& name);
 
 // The picture with its longer side at `size`, filled in by the main loop a moment later; nothing when it is not there.
 Gtk::Image* load_image(const std::string& name, int size);

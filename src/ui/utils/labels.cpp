@@ -31,8 +31,6 @@ std::string escape_markup(std::string_view text) {
   return base::text::replace_all(std::move(escaped), ">", "&gt;");
 }
 
-std::string erstes(std::string_view text, std::size_t characters) { return base::text::first(text, characters); }
-
 std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t from, std::int32_t to) {
   const auto begin = static_cast<std::size_t>(std::max(0, std::min(from, to)));
   const auto end = std::min(static_cast<std::size_t>(std::max({0, from, to})), base::text::length(text));

@@ -15,8 +15,7 @@ namespace ui::utils {
 // "&", "<" and ">" as text in Pango markup. Everything stored or received goes through here first.
 std::string escape_markup(std::string_view text);
 
-// The first characters of a text, and those between two positions in either order.
-std::string erstes(std::string_view text, std::size_t characters);
+// The characters between two positions, in either order.
 std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t from, std::int32_t to);
 
 // Lets a person select the label's text and copy it with a right click or Control+c. Labels inside buttons and
