@@ -20,25 +20,27 @@ namespace {
 void read_database_option(std::vector<std::string>& arguments) {
   // "--db=path" is the same as "--db path". GTK takes both, so passing over one would open the wrong practice.
   constexpr std::string_view joined = "--db=";
-  for (std::size_t at = 1; at < arguments.size(); ++at) {
-    if (!arguments[at].starts_with(joined)) continue;
-    arguments.insert(arguments.begin() + static_cast<std::ptrdiff_t>(at) + 1, arguments[at].substr(joined.size()));
-    arguments[at] = "--db";
-  }
-  const auto option = std::find(arguments.begin(), arguments.end(), "--db");
+  const auto option = std::find_if(arguments.begin(), arguments.end(), [&](const std::string& argument) {
+    return argument == "--db" || argument.starts_with(joined);
+  });
   if (option == arguments.end()) return;
-  const auto value = std::next(option);
+  auto rest = std::next(option);
+  std::string path;
+  if (option->starts_with(joined))
+    path = option->substr(joined.size());
+  else if (rest != arguments.end())
+    path = *rest++;
   // An empty path would be a database that lives no longer than the program.
-  if (value == arguments.end() || value->empty()) {
+  if (path.empty()) {
     fmt::print(stderr, "Kestrowandelin: --db erwartet einen Pfad.\n");
     std::exit(2);
   }
   std::error_code unreadable;
-  const std::filesystem::path absolute = std::filesystem::absolute(*value, unreadable);
-  const std::string file = base::text::valid(unreadable ? *value : absolute.string());
+  const std::filesystem::path absolute = std::filesystem::absolute(path, unreadable);
+  const std::string file = base::text::valid(unreadable ? path : absolute.string());
   data_dir::set_db_file_override(file);
   setenv("KESTROWANDELIN_DB", file.c_str(), 1);
-  arguments.erase(option, std::next(value));
+  arguments.erase(option, rest);
 }
 
 void remove_demo() {
