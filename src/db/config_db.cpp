@@ -41,7 +41,8 @@ Result<ConfigDb> ConfigDb::open(const std::filesystem::path& file) {
     // Asked first, since even an ignored insert waits for the write lock, and this store is opened all the time.
     std::vector<std::string> missing;
     for (const std::string& key : SidebarEntries::all())
-      if (!key_values::get(*store.connection_, table, switch_of(key))) missing.push_back(switch_of(key));
+      if (!query(*store.connection_, "SELECT 1 FROM app_config WHERE key = ?1", switch_of(key)).executeStep())
+        missing.push_back(switch_of(key));
     if (missing.empty()) return store;
     Transaction all_at_once(*store.connection_);
     for (const std::string& key : missing)
@@ -75,7 +76,7 @@ Result<> ConfigDb::set_sidebar_visible(const std::string& menu_key, bool visible
 
 Result<> ConfigDb::show_only(const std::vector<std::string>& menu_keys) {
   return attempt([&] {
-    SQLite::Transaction all_at_once(*connection_);
+    Transaction all_at_once(*connection_);
     for (const std::string& key : SidebarEntries::all()) {
       const bool wanted = std::find(menu_keys.begin(), menu_keys.end(), key) != menu_keys.end();
       key_values::set(*connection_, table, switch_of(key), wanted ? "true" : "false");

@@ -162,6 +162,10 @@ TEST(ConfigDb, SwitchesEveryMenuEntryOnOnce) {
   config = db::config_db::ConfigDb::open();
   EXPECT_FALSE(config->is_sidebar_visible("billing"));
   EXPECT_TRUE(config->is_sidebar_visible("dashboard"));
+  database.exec("UPDATE app_config SET value = x'00' WHERE key = 'sidebar_visible_dta'");
+  config = db::config_db::ConfigDb::open();
+  ASSERT_TRUE(config) << "one unreadable switch must not keep the program from starting";
+  EXPECT_TRUE(config->is_sidebar_visible("dta"));
 
   for (const auto& [stored, read] :
        {std::pair{"1", true}, {"true", true}, {"TRUE", false}, {"yes", false}, {"", false}}) {
