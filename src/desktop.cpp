@@ -164,7 +164,8 @@ void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
 int run(int argc, char** argv) {
   const SingleInstanceGuard guard(data_dir::root().value_or("kestrowandelin") / "Kestrowandelin.exe.running");
   // Asked first: an application without a screen would end the process before the database was looked at.
-  if (!gtk_init_check()) fmt::print(stderr, "[Kestrowandelin] GTK initialisation failed: {}\n", "kein Bildschirm");
+  const bool screen = gtk_init_check();
+  if (!screen) fmt::print(stderr, "[Kestrowandelin] GTK initialisation failed: {}\n", "kein Bildschirm");
   // Every start is its own program: nobody is handed over to one that runs already.
   const auto app = Gtk::Application::create(application_id, Gio::Application::Flags::NON_UNIQUE);
   accept_arguments(app);
@@ -172,6 +173,7 @@ int run(int argc, char** argv) {
   const fs::path database = data_dir::db_path();
   const AppState state = open_or_recover(database);
   strip_leftover_demo_rows();
+  if (!screen) return 1;
   state.set_app(app);
   app->signal_activate().connect([state, database] {
     ui::theme::install_base_stylesheet();

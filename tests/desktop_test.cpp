@@ -55,6 +55,15 @@ class Desktop : public testing::Test {
     close(errors_);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
+  // Without a screen there is nobody to close a message, so the program ends by itself.
+  std::pair<int, std::string> run_without_screen() {
+    for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
+    start();
+    std::string errors = errors_until("never said");
+    int status = 0;
+    waitpid(std::exchange(program_, 0), &status, 0);
+    return {WIFEXITED(status) ? WEXITSTATUS(status) : -1, std::move(errors)};
+  }
   std::vector<fs::path> set_aside() const {
     std::vector<fs::path> files;
     for (const auto& file : fs::directory_iterator(folder.path()))
@@ -95,17 +104,17 @@ TEST_F(Desktop, SetsADamagedFileAsideAndStartsAfresh) {
 TEST_F(Desktop, LeavesALockedDatabaseAlone) {
   auto other = folder.database();
   other.exec("CREATE TABLE work (id INTEGER); BEGIN EXCLUSIVE; INSERT INTO work VALUES (1)");
-  // Without a screen there is nobody to close the message.
-  for (const char* screen : {"DISPLAY", "WAYLAND_DISPLAY"}) unsetenv(screen);
-  start();
-  const std::string errors = errors_until("never said");
-  int status = 0;
-  waitpid(std::exchange(program_, 0), &status, 0);
-  EXPECT_EQ(WEXITSTATUS(status), 1);
+  const auto [code, errors] = run_without_screen();
+  EXPECT_EQ(code, 1);
   EXPECT_TRUE(errors.ends_with("[Kestrowandelin] Die Datenbank ist gerade gesperrt (database is locked)\n")) << errors;
   EXPECT_EQ(set_aside(), std::vector<fs::path>());
   other.exec("COMMIT");
   EXPECT_EQ(support::value(other, "SELECT COUNT(*) FROM work"), "1");
+}
+
+TEST_F(Desktop, EndsWhereThereIsNoScreen) {
+  EXPECT_EQ(run_without_screen(),
+            std::pair(1, std::string("[Kestrowandelin] GTK initialisation failed: kein Bildschirm\n")));
 }
 
 TEST_F(Desktop, RemovesWhatIsLeftOfTheDemonstration) {
