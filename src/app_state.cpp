@@ -17,11 +17,7 @@ using models::user::User;
 // Whose changes are captured depends on what the user works with.
 std::vector<std::string> captured_tables(const User& user) {
   const auto has = [&](const char* role) { return business::auth::user_has_role_name(user, role); };
-  if (has("admin") || has("leitung"))
-    return {"patients",    "staff",          "payers",   "care_services",    "deployments",
-            "medications", "prescriptions",  "invoices", "sis_records",      "wound_records",
-            "budgets",     "shifts",         "pinnwand", "patient_contacts", "patient_absences",
-            "tasks",       "inventory_items"};
+  if (has("admin") || has("leitung")) return syncing::db_sync::all_tables();
   if (has("buchhaltung")) return {"payers", "invoices", "budgets", "patients"};
   if (has("gast")) return {"pinnwand", "shifts"};
   return {"patients",         "care_services", "deployments",    "medications", "prescriptions",

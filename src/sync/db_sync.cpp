@@ -1,7 +1,6 @@
 #include "sync/db_sync.h"
 
 #include <algorithm>
-#include <array>
 #include <cstdlib>
 
 #include <fmt/format.h>
@@ -10,16 +9,12 @@
 #include "base/crypto.h"
 #include "base/log.h"
 #include "base/text.h"
+#include "data_dir.h"
+#include "db/database.h"
 
 namespace syncing {
 namespace db_sync {
 namespace {
-
-constexpr std::array<std::string_view, 17> whitelist = {
-    "patients",    "staff",          "payers",   "care_services",    "deployments",
-    "medications", "prescriptions",  "invoices", "sis_records",      "wound_records",
-    "budgets",     "shifts",         "pinnwand", "patient_contacts", "patient_absences",
-    "tasks",       "inventory_items"};
 
 constexpr char schema[] = R"(
 CREATE TABLE IF NOT EXISTS sync_log (
@@ -82,20 +77,27 @@ void check_name(const std::string& table) {
   const auto holds = [&](const auto& names) { return std::find(names.begin(), names.end(), table) != names.end(); };
   if (!plain_name(table))
     throw base::Failure({fmt::format("Sicherheitsfehler: Tabellenname '{}' enthält ungültige Zeichen", table)});
-  if (!holds(whitelist) && !holds(SYNC_TABLES({})))
+  if (!holds(all_tables()) && !holds(SYNC_TABLES({})))
     throw base::Failure({fmt::format("Sicherheitsfehler: Tabelle '{}' ist nicht in der Sync-Whitelist", table)});
 }
 
-}  // namespace
+// One run of `init_for_user` on one database.
+class DbSync {
+ public:
+  DbSync(std::filesystem::path file, std::string device_id)
+      : file_(std::move(file)), device_id_(std::move(device_id)) {}
 
-void init_for_user(const std::vector<std::string>& tables) {
-  SYNC_TABLES(tables);
-  if (const auto captured = DbSync(data_dir::db_path(), DEVICE_ID()).capture(tables)) {
-    base::log::information(fmt::format("[Sync/DB] sync_log initialisiert, {} Tabellen überwacht", tables.size()));
-  } else {
-    base::log::warning(fmt::format("[Sync/DB] init_for_user fehlgeschlagen: {}", captured.error().text));
-  }
-}
+  db::Result<> capture(const std::vector<std::string>& tables) const;
+
+ private:
+  std::vector<std::string> table_columns(SQLite::Database& connection, const std::string& table) const;
+  // `operation` is "insert", "update" or "delete".
+  void create_trigger(SQLite::Database& connection, const std::string& table, const std::vector<std::string>& columns,
+                      const std::string& operation) const;
+
+  std::filesystem::path file_;
+  std::string device_id_;
+};
 
 db::Result<> DbSync::capture(const std::vector<std::string>& tables) const {
   const auto opened = db::open_connection(file_);
@@ -161,6 +163,26 @@ END)",
   });
   if (!made)
     throw base::Failure({fmt::format("Trigger {} {}: {}", event, table, made.error().text), made.error().code});
+}
+
+}  // namespace
+
+const std::vector<std::string>& all_tables() {
+  static const std::vector<std::string> tables = {
+      "patients",    "staff",          "payers",   "care_services",    "deployments",
+      "medications", "prescriptions",  "invoices", "sis_records",      "wound_records",
+      "budgets",     "shifts",         "pinnwand", "patient_contacts", "patient_absences",
+      "tasks",       "inventory_items"};
+  return tables;
+}
+
+void init_for_user(const std::vector<std::string>& tables) {
+  SYNC_TABLES(tables);
+  if (const auto captured = DbSync(data_dir::db_path(), DEVICE_ID()).capture(tables)) {
+    base::log::information(fmt::format("[Sync/DB] sync_log initialisiert, {} Tabellen überwacht", tables.size()));
+  } else {
+    base::log::warning(fmt::format("[Sync/DB] init_for_user fehlgeschlagen: {}", captured.error().text));
+  }
 }
 
 }  // namespace db_sync
