@@ -52,8 +52,8 @@ fs::path init() {
   if (DATA_ROOT) return *DATA_ROOT;
   std::error_code error;
   // Absolute, so that the path still names the folder once it is the current one.
-  fs::path root = fs::absolute(default_root(), error);
-  if (error) root = default_root();
+  fs::path root = default_root();
+  if (const fs::path absolute = fs::absolute(root, error); !error) root = absolute;
   fs::create_directories(root, error);
   if (error) {
     fmt::print(

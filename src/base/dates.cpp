@@ -17,15 +17,18 @@ std::optional<int> digits(std::string_view text, std::size_t at, std::size_t cou
   return numbers::parse<int>(part);
 }
 
-}  // namespace
-
-std::optional<Date> parse_date(std::string_view text) {
-  if (text.size() != 10 || text[4] != '-' || text[7] != '-') return std::nullopt;
-  const auto year = digits(text, 0, 4), month = digits(text, 5, 2), day = digits(text, 8, 2);
+std::optional<Date> calendar_day(std::optional<int> year, std::optional<int> month, std::optional<int> day) {
   if (!year || !month || !day) return std::nullopt;
   const Date value = date::year(*year) / *month / *day;
   if (!value.ok()) return std::nullopt;
   return value;
+}
+
+}  // namespace
+
+std::optional<Date> parse_date(std::string_view text) {
+  if (text.size() != 10 || text[4] != '-' || text[7] != '-') return std::nullopt;
+  return calendar_day(digits(text, 0, 4), digits(text, 5, 2), digits(text, 8, 2));
 }
 
 std::optional<Time> parse_time(std::string_view text) {
@@ -69,11 +72,7 @@ std::string shown(Date value) {
 std::optional<Date> parse_shown(std::string_view text) {
   const auto parts = text::split(text::trim(text), '.');
   if (parts.size() != 3 || parts[0].size() > 2 || parts[1].size() > 2 || parts[2].size() != 4) return std::nullopt;
-  const auto day = digits(parts[0], 0, 2), month = digits(parts[1], 0, 2), year = digits(parts[2], 0, 4);
-  if (!day || !month || !year) return std::nullopt;
-  const Date value = date::year(*year) / *month / *day;
-  if (!value.ok()) return std::nullopt;
-  return value;
+  return calendar_day(digits(parts[2], 0, 4), digits(parts[1], 0, 2), digits(parts[0], 0, 2));
 }
 
 DateTime now() {

@@ -7,21 +7,18 @@ namespace base::log {
 namespace {
 
 std::mutex guard;
-std::function<void(Level, const std::string&)>& receiver() {
-  static std::function<void(Level, const std::string&)> current;
-  return current;
-}
+std::function<void(Level, const std::string&)> receiver;
 
 }  // namespace
 
 void record(Level level, const std::string& text) {
   const std::lock_guard lock(guard);
-  if (receiver()) receiver()(level, text);
+  if (receiver) receiver(level, text);
 }
 
 void send_to(std::function<void(Level, const std::string&)> next) {
   const std::lock_guard lock(guard);
-  receiver() = std::move(next);
+  receiver = std::move(next);
 }
 
 }  // namespace base::log

@@ -11,7 +11,7 @@ base::Error error_of(const std::exception& thrown) {
   if (const auto* failure = dynamic_cast<const base::Failure*>(&thrown)) return failure->error();
   if (const auto* refused = dynamic_cast<const SQLite::Exception*>(&thrown)) {
     // The one refusal that everybody meets, and that goes away by itself.
-    const bool busy = refused->getErrorCode() == SQLITE_BUSY;
+    const bool busy = (refused->getErrorCode() & 0xff) == SQLITE_BUSY;
     return {busy ? fmt::format("Die Datenbank ist gerade gesperrt ({})", refused->what()) : refused->what(),
             refused->getExtendedErrorCode()};
   }
