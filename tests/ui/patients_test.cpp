@@ -1,6 +1,8 @@
 #include "ui/patients/page.h"
 
+#include <future>
 #include <set>
+#include <thread>
 
 #include <gtest/gtest.h>
 
@@ -167,6 +169,48 @@ TEST_F(PatientsPage, KeepsTheInputWhileTheDatabaseIsLocked) {
   screen.click("Speichern");
   EXPECT_EQ(count(), "1");
   EXPECT_TRUE(screen.shows("Klein, Eva"));
+}
+
+TEST_F(PatientsPage, KeepsWhatSomebodyElseIsJustWriting) {
+  insert(patient("Klein"));
+  open();
+  choose_in_row("Klein, Eva", "Bearbeiten");
+  screen.type("Telefon", "030 123");
+  std::promise<void> writing;
+  std::thread somebody([&] {
+    SQLite::Database connection = screen.folder.database();
+    db::Transaction change(connection);
+    connection.exec("UPDATE patients SET city = 'Potsdam'");
+    writing.set_value();
+    std::this_thread::sleep_for(std::chrono::milliseconds(500));
+    change.commit();
+  });
+  writing.get_future().wait();
+  screen.click("Speichern");
+  somebody.join();
+  EXPECT_EQ(support::value(database, "SELECT phone || ' ' || city FROM patients"), "030 123 Potsdam");
+}
+
+TEST_F(PatientsPage, TheRowMenuGivesTheKeyboardBackWhereItWas) {
+  Gtk::Settings::get_default()->property_gtk_enable_animations() = false;  // scrolling takes a moment otherwise
+  for (int number = 10; number < 90; ++number) insert(patient("Klein " + std::to_string(number)));
+  open();
+  const auto scroll = screen.all<Gtk::ScrolledWindow>().back()->get_vadjustment();
+  Gtk::Button* last = nullptr;
+  for (Gtk::Button* button : screen.all<Gtk::Button>())
+    if (button->has_css_class("ispf-link")) last = button;
+  last->grab_focus();
+  screen.settle();
+  const double before = scroll->get_value();
+  last->activate();
+  ASSERT_TRUE(screen.until([&] { return !screen.all<Gtk::Popover>().empty(); }));
+  auto& menu = *screen.all<Gtk::Popover>().front();
+  for (int entry = 0; entry < 2; ++entry) menu.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  screen.settle();
+  EXPECT_EQ(scroll->get_value(), before);
+  menu.popdown();
+  screen.settle();
+  EXPECT_TRUE(last->has_focus());
 }
 
 TEST_F(PatientsPage, ADialogOfADeletedPatientStaysOpen) {

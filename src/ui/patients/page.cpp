@@ -149,13 +149,18 @@ class PatientsPage : public Gtk::Box {
     add("Pflegeplan", &PatientsPage::explain_care_plan);
     add("Löschen", &PatientsPage::ask_to_delete);
     row_menu_.set_child(entries);
+    row_menu_.signal_closed().connect([this] { chosen_name_->grab_focus(); });
     state_.register_popover(row_menu_);
   }
 
   void open_row_menu(Gtk::Button& name, std::int64_t patient_id) {
     chosen_id_ = patient_id;
-    if (row_menu_.get_parent()) row_menu_.unparent();
-    row_menu_.set_parent(name);
+    chosen_name_ = &name;
+    // It hangs on the page and only points to the name: a list scrolls to whatever inside it has the keyboard.
+    if (!row_menu_.get_parent()) row_menu_.set_parent(*this);
+    double left = 0, top = 0;
+    name.translate_coordinates(*this, 0, 0, left, top);
+    row_menu_.set_pointing_to({static_cast<int>(left), static_cast<int>(top), name.get_width(), name.get_height()});
     row_menu_.popup();
   }
 
@@ -265,6 +270,7 @@ class PatientsPage : public Gtk::Box {
   record_list::RecordList<PatientSummary> list_;
   Gtk::Popover row_menu_;
   std::int64_t chosen_id_ = 0;
+  Gtk::Button* chosen_name_ = nullptr;
 };
 
 }  // namespace

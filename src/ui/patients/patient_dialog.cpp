@@ -34,6 +34,7 @@ class PatientForm : public windows::FormWindow {
  public:
   PatientForm(Gtk::Window* parent, const std::optional<Patient>& patient)
       : FormWindow(parent, patient ? "Patient bearbeiten" : "Patient hinzufügen"),
+        new_(!patient),
         opened_(patient.value_or(Patient())) {
     set_default_size(780, 720);
     add_personal_data();
@@ -170,6 +171,9 @@ class PatientForm : public windows::FormWindow {
       part->set_max_width_chars(part == &year_ ? 4 : 2);
       parts.append(*part);
     }
+    const auto two_digits = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
+    two_digits->add_widget(day_);
+    two_digits->add_widget(month_);
     add_field("Geburtsdatum (TT/MM/JJJJ)", parts);
   }
 
@@ -231,18 +235,30 @@ class PatientForm : public windows::FormWindow {
   }
 
   base::Result<> save(PatientDb& patients) {
-    return db::attempt([&] {
-      // Somebody else may have changed her since the form was opened.
-      auto patient = opened_.id == 0 ? opened_ : base::take(patients.get_by_id(opened_.id));
-      if (!patient) throw base::Failure({fmt::format("Patient mit ID {} nicht gefunden", opened_.id)});
-      base::take(fill(*patient));
-      patient->created_at = patient->updated_at = base::dates::now();
-      if (base::take(patients.save(*patient)) == 0) throw base::Failure({"Patient nicht mehr vorhanden"});
-      stored_id_ =
-          patient->id == 0 ? patients.with_conn([](auto& rows) { return rows.getLastInsertRowid(); }) : patient->id;
-    });
+    return db::attempt([&] { patients.with_conn([&](SQLite::Database& rows) { save(patients, rows); }); });
   }
 
+  void save(PatientDb& patients, SQLite::Database& rows) {
+    if (new_) {
+      Patient patient = opened_;
+      base::take(fill(patient));
+      patient.created_at = patient.updated_at = base::dates::now();
+      base::take(patients.insert(patient));
+      stored_id_ = rows.getLastInsertRowid();
+      return;
+    }
+    // Somebody else may have changed her since the form was opened, or be at it right now.
+    db::Transaction together(rows);
+    auto patient = base::take(patients.get_by_id(opened_.id));
+    if (!patient) throw base::Failure({fmt::format("Patient mit ID {} nicht gefunden", opened_.id)});
+    base::take(fill(*patient));
+    patient->updated_at = base::dates::now();
+    base::take(patients.update(*patient));
+    together.commit();
+    stored_id_ = opened_.id;
+  }
+
+  const bool new_;
   const Patient opened_;
   std::int64_t stored_id_ = 0;
   std::vector<std::function<void(Patient&)>> inputs_;
