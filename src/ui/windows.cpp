@@ -123,6 +123,7 @@ void FormWindow::add_page(const std::string& name, const std::string& title) {
   page_->set_margin_top(12);
   auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
   scrolled.set_expand();
+  scrolled.set_overlay_scrolling(false);  // it would lie on the ends of the fields
   scrolled.set_child(*page_);
   pages_->add(scrolled, name, title);
 }
@@ -150,7 +151,7 @@ void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>
   for (const auto& [caption, field] : captioned) {
     auto& label = *Gtk::make_managed<Gtk::Label>(caption);
     label.set_xalign(0);
-    label.set_width_chars(8);
+    label.set_width_chars(9);  // as wide as "Nachname", so that the rows of a form stand in line
     label.set_mnemonic_widget(*field);
     field->set_hexpand();
     row.append(label);
