@@ -37,6 +37,7 @@ class CareServiceForm : public windows::FormWindow {
  private:
   void add_entry(const char* placeholder, Gtk::Entry& entry) {
     entry.set_placeholder_text(placeholder);
+    entry.set_activates_default();
     fields().append(entry);
   }
 
@@ -180,8 +181,12 @@ class DocumentationPage : public Gtk::Box {
     // frame late, since GTK loses its way among rows that have no height yet.
     list_.add_tick_callback([this, have_height = false](const auto&) mutable {
       if (!std::exchange(have_height, true)) return true;
-      if (const auto count = places_->get_n_items(); count > 0)
+      if (const auto count = places_->get_n_items(); count > 0) {
         list_.activate_action("list.scroll-to-item", Glib::Variant<guint32>::create(count - 1));
+        // Else the Tab key would enter the list at the oldest, out of sight.
+        auto* list = list_.Gtk::Widget::gobj();
+        gtk_widget_set_focus_child(list, gtk_widget_get_last_child(list));
+      }
       return false;
     });
   }

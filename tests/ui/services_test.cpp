@@ -214,6 +214,10 @@ TEST_F(ServicePages, TheDocumentationOpensAtTheNewestOfThousands) {
   state.navigate("docs");
   EXPECT_TRUE(screen.until([] { return support::Screen::shows("05.03.2025 - Baden"); }));
   EXPECT_FALSE(screen.shows("17.12.2016 - Baden")) << "a row for every service takes many seconds";
+  // There the keyboard enters the list as well.
+  auto* list = support::Screen::all<Gtk::ListView>().back()->Gtk::Widget::gobj();
+  gtk_widget_child_focus(list, GTK_DIR_TAB_FORWARD);
+  EXPECT_EQ(gtk_widget_get_focus_child(list), gtk_widget_get_last_child(list));
 }
 
 TEST_F(ServicePages, SaySoWhenThePatientIsGone) {
@@ -232,6 +236,9 @@ TEST_F(ServicePages, KeepTheInputWhileTheDatabaseIsLocked) {
   EXPECT_TRUE(screen.shows("database is locked"));
   EXPECT_EQ(screen.typed("Art der Leistung"), "Baden");
   writing.commit();
-  screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("06.03.2025 - Baden"));
+  // Enter does as well as the button, and presses it a moment later.
+  auto* entry = support::Screen::all<Gtk::Entry>().back();
+  entry->grab_focus();
+  g_signal_emit_by_name(gtk_editable_get_delegate(GTK_EDITABLE(entry->gobj())), "activate");
+  EXPECT_TRUE(screen.until([] { return support::Screen::shows("06.03.2025 - Baden"); }));
 }
