@@ -74,6 +74,8 @@ struct PatientName {
   std::int64_t id;
   std::string first_name;
   std::string last_name;
+
+  bool operator==(const PatientName&) const = default;
 };
 
 // The patients by last name, for pick lists: all of them, or those with that text in the first or last name, where "%"

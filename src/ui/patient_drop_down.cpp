@@ -14,17 +14,18 @@ PatientDropDown::PatientDropDown(const app_state::AppState& state)
 }
 
 void PatientDropDown::refill() {
-  const auto patients =
+  auto patients =
       state_.with_db_conn([](SQLite::Database& connection) { return db::load_patients_simple(connection); });
-  std::vector<Glib::ustring> names;
   refilling_ = true;
-  ids_.clear();
-  for (const auto& patient : patients) {
-    ids_.push_back(patient.id);
-    names.push_back(patient.first_name + " " + patient.last_name);
+  // A list that loses its rows while it closes does not take the keyboard when it opens again. Choosing a patient
+  // refills the page, so only a change may cost the rows.
+  if (patients != patients_) {
+    std::vector<Glib::ustring> names;
+    for (const auto& patient : patients) names.push_back(patient.first_name + " " + patient.last_name);
+    patients_ = std::move(patients);
+    const auto texts = std::dynamic_pointer_cast<Gtk::StringList>(get_model());
+    texts->splice(0, texts->get_n_items(), names);
   }
-  const auto texts = std::dynamic_pointer_cast<Gtk::StringList>(get_model());
-  texts->splice(0, texts->get_n_items(), names);
   select(known_);
   select(state_.get_current_patient_id());
   known_ = patient();
@@ -32,12 +33,13 @@ void PatientDropDown::refill() {
 }
 
 std::optional<std::int64_t> PatientDropDown::patient() const {
-  return get_selected() < ids_.size() ? std::optional(ids_[get_selected()]) : std::nullopt;
+  return get_selected() < patients_.size() ? std::optional(patients_[get_selected()].id) : std::nullopt;
 }
 
 void PatientDropDown::select(std::optional<std::int64_t> patient) {
-  const auto found = std::find(ids_.begin(), ids_.end(), patient);
-  if (found != ids_.end()) set_selected(static_cast<guint>(found - ids_.begin()));
+  const auto found =
+      std::find_if(patients_.begin(), patients_.end(), [&](const auto& known) { return known.id == patient; });
+  if (found != patients_.end()) set_selected(static_cast<guint>(found - patients_.begin()));
 }
 
 void PatientDropDown::notice_selection() {

@@ -28,7 +28,7 @@ class PatientDropDown : public Gtk::DropDown {
   void notice_selection();
 
   app_state::AppState state_;
-  std::vector<std::int64_t> ids_;
+  std::vector<db::PatientName> patients_;
   std::optional<std::int64_t> known_;
   bool refilling_ = false;
   sigc::signal<void()> chosen_;
