@@ -49,10 +49,14 @@ class LkTab : public Gtk::Box {
         *Gtk::make_managed<Gtk::Label>("Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):");
     caption.set_mnemonic_widget(punktwert_);
     punktwert_.set_width_chars(8);
+    punktwert_.set_max_width_chars(8);  // else it makes way for each longer status, and the button moves
     punktwert_.signal_activate().connect(sigc::mem_fun(*this, &LkTab::save));
     auto& save_button = *Gtk::make_managed<Gtk::Button>("Speichern");
     save_button.signal_clicked().connect(sigc::mem_fun(*this, &LkTab::save));
     status_.add_css_class("ispf-link");
+    status_.set_wrap();
+    status_.set_hexpand();
+    status_.set_xalign(0);
     for (Gtk::Widget* widget : std::initializer_list<Gtk::Widget*>{&caption, &punktwert_, &save_button, &status_})
       row.append(*widget);
     return row;

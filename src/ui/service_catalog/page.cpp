@@ -1,5 +1,8 @@
 #include "ui/service_catalog/page.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "ui/service_catalog/tabs.h"
 #include "ui/utils/labels.h"
 #include "ui/windows.h"
@@ -50,9 +53,10 @@ ListTab::ListTab(const AppState& state, const std::string& add_text, const std::
 }
 
 void ListTab::refill() {
-  int place = 0;  // of the row that has the keyboard, from 1
+  std::ptrdiff_t place = -1;  // of the row that has the keyboard
   for (auto* row = gtk_widget_get_focus_child(list_.Gtk::Widget::gobj()); row; row = gtk_widget_get_prev_sibling(row))
     ++place;
+  const auto before = std::exchange(ids_, {});
   utils::clear_children(list_);
   const auto catalog = ServiceCatalogDb::open();
   if (!catalog) {
@@ -62,12 +66,20 @@ void ListTab::refill() {
   } else if (rows->empty()) {
     say(when_empty_).set_opacity(0.7);
   } else {
-    for (Gtk::Widget* row : *rows) list_.append(*row);
+    for (const auto& [id, row] : *rows) {
+      ids_.push_back(id);
+      list_.append(*row);
+    }
   }
   utils::make_labels_selectable(list_);
-  if (place == 0) return;
+  if (place < 0) return;
+  // The same record may stand elsewhere now; where it is gone, the next one takes the keyboard.
+  if (place < std::ssize(before))
+    if (const auto same = std::find(ids_.begin(), ids_.end(), before[static_cast<std::size_t>(place)]);
+        same != ids_.end())
+      place = same - ids_.begin();
   Gtk::Widget* row = list_.get_first_child();
-  while (--place > 0 && row->get_next_sibling()) row = row->get_next_sibling();
+  while (place-- > 0 && row->get_next_sibling()) row = row->get_next_sibling();
   row->child_focus(Gtk::DirectionType::TAB_FORWARD);
 }
 

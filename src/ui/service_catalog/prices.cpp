@@ -98,7 +98,7 @@ class PricesTab : public ListTab {
   base::Result<Rows> read_rows(const ServiceCatalogDb& catalog) override {
     return catalog.get_all_prices().map([this](const std::vector<PriceListItem>& prices) {
       Rows rows;
-      for (const PriceListItem& price : prices) rows.push_back(&make_row_of(price));
+      for (const PriceListItem& price : prices) rows.emplace_back(price.id, &make_row_of(price));
       return rows;
     });
   }

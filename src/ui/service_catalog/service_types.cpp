@@ -107,7 +107,7 @@ class ServiceTypesTab : public ListTab {
   base::Result<Rows> read_rows(const ServiceCatalogDb& catalog) override {
     return catalog.get_all_service_types().map([this](const std::vector<ServiceType>& types) {
       Rows rows;
-      for (const ServiceType& type : types) rows.push_back(&make_row_of(type));
+      for (const ServiceType& type : types) rows.emplace_back(type.id, &make_row_of(type));
       return rows;
     });
   }
@@ -126,6 +126,10 @@ class ServiceTypesTab : public ListTab {
     add_action("Löschen", &ServiceTypesTab::ask_to_delete);
 
     auto& label = *Gtk::make_managed<Gtk::Label>(type.name);
+    label.set_xalign(0);
+    label.set_wrap();
+    label.set_wrap_mode(Pango::WrapMode::WORD_CHAR);
+    label.set_lines(5);
     label.set_ellipsize(Pango::EllipsizeMode::END);
     auto& name = *Gtk::make_managed<Gtk::Button>();
     name.set_child(label);

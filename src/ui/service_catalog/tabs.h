@@ -1,7 +1,9 @@
 #pragma once
 
+#include <cstdint>
 #include <functional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include <gtkmm.h>
@@ -20,7 +22,7 @@ Gtk::Label& make_details(const std::string& markup);
 // A list of the catalogue below the buttons that add to it and refill it.
 class ListTab : public Gtk::Box {
  protected:
-  using Rows = std::vector<Gtk::Widget*>;
+  using Rows = std::vector<std::pair<std::int64_t, Gtk::Widget*>>;  // with the id of what each shows
 
   ListTab(const app_state::AppState& state, const std::string& add_text, const std::string& when_empty);
 
@@ -38,6 +40,7 @@ class ListTab : public Gtk::Box {
   Gtk::Label& say(const std::string& text);
 
   std::string when_empty_;
+  std::vector<std::int64_t> ids_;
   Gtk::Box list_{Gtk::Orientation::VERTICAL, 4};
 };
 
