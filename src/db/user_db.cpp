@@ -80,6 +80,7 @@ Result<> UserDb::seed_default_users() {
   constexpr Account accounts[] = {
       {"admin", "Administrator", "admin"}, {"user", "Benutzer", "pflegekraft"}, {"gast", "Gast", "gast"}};
   return attempt([&] {
+    if (query(*connection_, "SELECT 1 FROM users WHERE password_hash IS NOT NULL").executeStep()) return;
     for (const Account& account : accounts) {
       if (query(*connection_, "SELECT 1 FROM users WHERE username = ?1", account.username).executeStep()) continue;
       Transaction with_role(*connection_);

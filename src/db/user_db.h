@@ -20,7 +20,8 @@ class UserDb {
   static Result<UserDb> open(const std::filesystem::path& file = data_dir::db_path());
 
   Result<> seed_default_roles();
-  // Recreates "admin", "user" and "gast" wherever one of them is missing.
+  // Recreates "admin", "user" and "gast" wherever one of them is missing. They have no password, so nothing comes back
+  // once anybody has one: a deleted account would let in whoever clicks on it.
   Result<> seed_default_users();
 
   Result<std::int64_t> create_user(const std::string& username, const std::string& display_name,

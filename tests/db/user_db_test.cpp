@@ -44,6 +44,11 @@ TEST(UserDb, SeedsAccountsAndBringsBackMissingOnes) {
   EXPECT_GT(second[2].id, first[2].id);
   EXPECT_EQ(role_names(second[2]), "pflegekraft ");
   EXPECT_EQ(users.get_all_roles()->size(), 6u);
+
+  // Where people have passwords, an account without one must not come back.
+  ASSERT_TRUE(users.set_password(first[0].id, "hash", "salt"));
+  ASSERT_TRUE(users.delete_user(second[2].id));
+  EXPECT_EQ(seeded().get_all_users()->size(), 2u);
 }
 
 TEST(UserDb, AnAccountAndItsRolesChangeTogetherOrNotAtAll) {
