@@ -109,12 +109,12 @@ class Dashboard : public Gtk::Box {
     auto& actions = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 12);
     actions.set_halign(Gtk::Align::CENTER);
     actions.set_margin_top(4);
-    actions.set_margin_bottom(12);
     for (const QuickAction& action : quick_actions)
       if (state_.may_open(action.page)) actions.append(*action_button(action));
 
     auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
     row.set_margin_top(2);
+    row.set_margin_bottom(12);
     row.append(profile);
     row.append(patient);
     row.append(actions);

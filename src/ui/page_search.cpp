@@ -44,6 +44,7 @@ class PageSearch : public Gtk::Popover {
  private:
   // The last search stays, and the next letter replaces it.
   void open() {
+    refill();  // in the colours of the look in use
     search_.grab_focus();
     search_.select_region(0, -1);
   }

@@ -49,6 +49,7 @@ class PatientChooser : public Gtk::Popover {
       static_cast<Gtk::Button*>(item->get_child())->set_label(text->get_string());
     });
     auto* scrolled = Gtk::make_managed<Gtk::ScrolledWindow>();
+    scrolled->set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
     scrolled->set_min_content_height(400);
     scrolled->set_expand();
     scrolled->set_child(*Gtk::make_managed<Gtk::ListView>(Gtk::NoSelection::create(names_), rows));
@@ -56,7 +57,9 @@ class PatientChooser : public Gtk::Popover {
   }
 
   void make_row(const Glib::RefPtr<Gtk::ListItem>& item) {
-    auto& button = *Gtk::make_managed<Gtk::Button>();
+    auto& button = *Gtk::make_managed<Gtk::Button>("");
+    // Of a long name the middle goes: the number after it tells people of the same name apart.
+    dynamic_cast<Gtk::Label&>(*button.get_child()).set_ellipsize(Pango::EllipsizeMode::MIDDLE);
     button.add_css_class("ispf-link");
     button.set_halign(Gtk::Align::START);
     // The row owns its button, so the button must not own the row.

@@ -65,10 +65,9 @@ constexpr char globe[] = R"(<g fill="none" stroke="currentColor" stroke-width="2
                          R"(<ellipse cx="12" cy="12" rx="4.5" ry="9"/><path d="M3 12h18"/></g>)";
 constexpr char magnifier[] = R"(<g fill="none" stroke="currentColor" stroke-width="2"><circle cx="11" cy="11" r="7"/>)"
                              R"(<path d="M16 16l5 5" stroke-linecap="round"/></g>)";
-constexpr char door[] = R"(<rect x="3" y="2" width="18" height="20" rx="2" fill="currentColor"/>)"
-                        R"(<rect x="6" y="5" width="12" height="14" rx="1" fill="#1a1a2e"/>)"
-                        R"(<rect x="10" y="9" width="4" height="6" rx="1" fill="currentColor"/>)"
-                        R"(<path d="M15 12l-3-3v2h-4v2h4v2z" fill="#1a1a2e"/>)";
+constexpr char door[] = R"(<g fill="currentColor"><path d="M3 2h18v20H3zM6 5v14h12V5z" fill-rule="evenodd"/>)"
+                        R"(<path d="M16 12l-4-4v2.5H8v3h4V16z"/></g>)";
+
 struct Entry {
   const char* label;
   const char* menu_key;
@@ -218,6 +217,7 @@ Gtk::Label* user_label(const AppState& state) {
   label->set_xalign(0);
   label->set_hexpand();
   label->set_wrap();
+  label->set_wrap_mode(Pango::WrapMode::WORD_CHAR);
   utils::setup_glitch_effect_markup(*label, usual, {{cyan, 60}, {red, 50}, {blue, 70}, {cyan, 55}, {red, 65}});
   return label;
 }
@@ -249,7 +249,9 @@ Sidebar create_sidebar(const AppState& state) {
     buttons.entries[entry.menu_key] = sb_btn_inner(entry.label, entry.icon, entry.group).button;
   for (const Entry& entry : management)
     buttons.entries[entry.menu_key] = sb_btn_inner(entry.label, entry.icon, entry.group).button;
-  buttons.logout = sb_btn_inner("Abmelden", door, "sb-logout").button;
+  const EntryButton logout = sb_btn_inner("Abmelden", door, "sb-logout");
+  logout.label->set_ellipsize(Pango::EllipsizeMode::NONE);  // a long name beside it wraps instead
+  buttons.logout = logout.button;
   buttons.logout->set_tooltip_text("Abmelden");
   buttons.logout->set_hexpand(false);
   const auto config = db::config_db::ConfigDb::open();

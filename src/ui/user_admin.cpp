@@ -192,6 +192,7 @@ class EditForm : public AccountForm {
   }
 
   void show_token(const User& user) {
+    name_ = user.display_name;
     token_ = user.sync_token.value_or("");
     sync_.set_active(user.sync_enabled);
     if (token_.empty()) {
@@ -232,7 +233,7 @@ class EditForm : public AccountForm {
     if (!token_.empty()) get_clipboard()->set_text(token_);
   }
   void show_qr() {
-    if (!token_.empty()) qr_code::show_user_token_qr(token_, display_name_.get_text());
+    if (!token_.empty()) qr_code::show_user_token_qr(token_, name_);
   }
 
   base::Result<> store() override {
@@ -252,7 +253,7 @@ class EditForm : public AccountForm {
 
   std::int64_t id_;
   sigc::slot<void()> changed_;
-  std::string token_;
+  std::string name_, token_;  // as stored
   Gtk::Switch active_, sync_;
   Gtk::Label token_label_, notice_;
 };

@@ -82,6 +82,7 @@ void AccountWindow::build(const std::string& button_icon) {
   column_.append(enter_button_);
 
   profile_frame_.set_label("Startprofil");
+  profile_frame_.get_label_widget()->set_margin_start(10);  // above the names of the profiles
   profile_frame_.set_child(*profile_.panel);
   auto& right = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL);
   right.append(profile_frame_);
