@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "db/patient_db.h"
+#include "ui/drawings.h"
 #include "ui/icons.h"
 #include "ui/patients/patient_dialog.h"
 #include "ui/qr_code.h"
@@ -18,12 +19,6 @@ using models::patient::PatientSummary;
 namespace ui::patients {
 namespace {
 
-const std::string with_token =
-    icons::svg(R"(<circle cx="12" cy="12" r="11" fill="#2e7d32"/>)"
-               R"(<path d="M6.5 12.5l3.8 3.8 7.2-8" fill="none" stroke="#fff" stroke-width="2.6"/>)");
-const std::string without_token =
-    icons::svg(R"(<circle cx="12" cy="12" r="11" fill="#c62828"/>)"
-               R"(<path d="M7.5 7.5l9 9m0-9l-9 9" fill="none" stroke="#fff" stroke-width="2.6"/>)");
 const std::string printer =
     icons::svg(R"(<path fill="currentColor" d="M6 2h12v5H6zM2 8h20v9h-4v-4H6v4H2z"/>)"
                R"(<path fill="#fff" d="M7 14h10v8H7z"/><circle cx="18.5" cy="10.5" r="1" fill="#fff"/>)");
@@ -76,8 +71,8 @@ class TokenCell : public Gtk::Box {
  private:
   std::int64_t id_ = 0;
   std::string name_;
-  Gtk::Button &make_ = *icons::icon_button(without_token, 14, "#e0e0e0", "Token generieren & QR-Code"),
-              &show_ = *icons::icon_button(with_token, 14, "#e0e0e0", "QR-Code anzeigen"),
+  Gtk::Button &make_ = *icons::icon_button(drawings::cross, 14, "#e0e0e0", "Token generieren & QR-Code"),
+              &show_ = *icons::icon_button(drawings::tick, 14, "#e0e0e0", "QR-Code anzeigen"),
               &print_ = *icons::icon_button(printer, 16, "#e0e0e0", "Token drucken");
 };
 
