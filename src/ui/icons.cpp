@@ -35,19 +35,15 @@ Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& 
   }
 }
 
-namespace {
-
-// The same icon often stands in every row of a list: it is drawn once.
-Glib::RefPtr<Gdk::Texture> drawn(const std::string& svg, const std::string& tint, int size) {
+Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const std::string& color) {
+  // The same icon often stands in every row of a list: it is drawn once.
   static std::map<std::tuple<std::string, std::string, int>, Glib::RefPtr<Gdk::Texture>> known;
-  auto& texture = known[{svg, tint, size}];
+  auto& texture = known[{svg, color, size}];
   if (!texture)
-    if (const auto drawing = decode_svg(with_visible_details(svg, tint), tint, size))
+    if (const auto drawing = decode_svg(with_visible_details(svg, color), color, size))
       texture = Gdk::Texture::create_for_pixbuf(drawing);
   return texture;
 }
-
-}  // namespace
 
 Gtk::Image* icon(const std::string& svg, int size, const std::string& color) {
   auto* image = Gtk::make_managed<Gtk::Image>();
@@ -55,18 +51,12 @@ Gtk::Image* icon(const std::string& svg, int size, const std::string& color) {
   const auto draw = sigc::track_object(
       [image, svg, size, color] {
         // Twice as large, for screens with small pixels.
-        if (const auto texture = drawn(svg, theme::legible(color), 2 * size)) image->set(texture);
+        if (const auto texture = icon_texture(svg, 2 * size, theme::legible(color))) image->set(texture);
       },
       *image);
   Glib::signal_timeout().connect_once(draw, 1);
   Gtk::Settings::get_default()->property_gtk_application_prefer_dark_theme().signal_changed().connect(draw);
   return image;
-}
-
-Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const std::string& color) {
-  const auto drawing = decode_svg(svg, color);
-  const auto scaled = drawing ? drawing->scale_simple(size, size, Gdk::InterpType::BILINEAR) : drawing;
-  return scaled ? Gdk::Texture::create_for_pixbuf(scaled) : Glib::RefPtr<Gdk::Texture>();
 }
 
 Gtk::Button* icon_button(const std::string& svg, int size, const std::string& color, const std::string& name) {

@@ -16,7 +16,7 @@ Glib::RefPtr<Gdk::Pixbuf> decode_svg(const std::string& svg, const std::string& 
 // An image that the main loop fills a moment later, so that a page with dozens of them stands at once. Its colour stays
 // readable when the look changes.
 Gtk::Image* icon(const std::string& svg, int size, const std::string& color);
-// The same at once; nothing where the SVG cannot be read.
+// The drawing at once and in exactly that colour; nothing where the SVG cannot be read.
 Glib::RefPtr<Gdk::Texture> icon_texture(const std::string& svg, int size, const std::string& color);
 // A button of an icon alone. Its name is the tooltip, and what a screen reader says.
 Gtk::Button* icon_button(const std::string& svg, int size, const std::string& color, const std::string& name);
