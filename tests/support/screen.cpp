@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "ui/combo_box_compat.h"
 #include "ui/theme.h"
 
 namespace support {

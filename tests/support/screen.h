@@ -26,7 +26,7 @@ class Screen {
   // As one of the accounts that every installation starts with: "admin", "user" or "gast".
   void log_in(const std::string& username);
 
-  // Lets the main loop work until it has nothing more to do at once.
+  // Lets the main loop work for a twentieth of a second.
   static void settle();
   // The same until something is true; false when it never became so.
   static bool until(const std::function<bool()>& condition,

@@ -2,17 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include "support/patients.h"
 #include "support/screen.h"
 
 namespace {
 
 struct AppStateTest : testing::Test {
   AppStateTest() {
-    db::patient_db::Patient patient;
-    patient.first_name = "Jörg";
-    patient.last_name = "<b>O'Brien</b> & Söhne";
-    patient.birth_date = *base::dates::parse_date("1950-03-07");
-    EXPECT_TRUE(db::patient_db::PatientDb::open()->insert(patient));
+    EXPECT_TRUE(db::patient_db::PatientDb::open()->insert(support::patient("<b>O'Brien</b> & Söhne", "Jörg")));
   }
 
   support::Screen screen;

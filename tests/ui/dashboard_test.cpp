@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "base/dates.h"
-#include "db/patient_db.h"
+#include "support/patients.h"
 #include "support/screen.h"
 #include "ui/app_window.h"
 
@@ -25,11 +24,7 @@ TEST(Dashboard, LeadsToThePagesThatTheUserMayOpen) {
 
 TEST(Dashboard, NamesTheProfileAndThePatient) {
   support::Screen screen;
-  db::patient_db::Patient patient;
-  patient.first_name = "Eva & Max";
-  patient.last_name = "Groß";
-  patient.birth_date = *base::dates::parse_date("1950-03-07");
-  const auto id = db::patient_db::PatientDb::open()->insert(patient);
+  const auto id = db::patient_db::PatientDb::open()->insert(support::patient("Groß", "Eva & Max"));
   screen.log_in("admin");
   app_window::build_ui(screen.app, screen.state);
   screen.state.set_current_patient_id(*id);
