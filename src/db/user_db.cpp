@@ -64,10 +64,13 @@ Result<> UserDb::seed_default_roles() {
                         {0, "mitarbeiter", "Mitarbeiter:in", "Grundzugriff: Tourenplanung, Dienstplan, Pinnwand"},
                         {0, "gast", "Gast", "Eingeschränkter Zugriff: Pinnwand, Beratungsbesuch, Basis-Ansicht"}};
   return attempt([&] {
-    for (const Role& role : roles)
+    for (const Role& role : roles) {
+      // Asked first, since even an ignored insert waits for the write lock, and every start comes through here.
+      if (query(*connection_, "SELECT 1 FROM roles WHERE name = ?1", role.name).executeStep()) continue;
       execute(*connection_,
               "INSERT OR IGNORE INTO roles (name, display_name, description, is_system_role) VALUES (?1, ?2, ?3, ?4)",
               role.name, role.display_name, role.description, true);
+    }
   });
 }
 

@@ -44,6 +44,10 @@ TEST(UserDb, SeedsAccountsAndBringsBackMissingOnes) {
   EXPECT_GT(second[2].id, first[2].id);
   EXPECT_EQ(role_names(second[2]), "pflegekraft ");
   EXPECT_EQ(users.get_all_roles()->size(), 6u);
+  SQLite::Database other = folder.database();
+  other.exec("BEGIN IMMEDIATE");
+  EXPECT_TRUE(users.seed_default_roles()) << "a start with nothing to add must not wait for whoever writes";
+  other.exec("ROLLBACK");
 
   // Where people have passwords, an account without one must not come back.
   ASSERT_TRUE(users.set_password(first[0].id, "hash", "salt"));
