@@ -12,13 +12,9 @@ namespace base::numbers {
 std::optional<double> parse_amount(std::string_view text) {
   std::string typed(text::trim(text));
   std::replace(typed.begin(), typed.end(), ',', '.');
-  if (typed.starts_with('+')) typed.erase(0, 1);
-  // from_chars would also take "1e5", "inf" and "nan", which nobody types as an amount.
-  if (typed.empty() || typed.find_first_not_of("0123456789.-") != std::string::npos) return std::nullopt;
-  double value = 0;
-  const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), value);
-  if (error != std::errc{} || end != typed.data() + typed.size() || !std::isfinite(value)) return std::nullopt;
-  return value;
+  // `parse` would also take "1e5", "inf" and "nan", which nobody types as an amount.
+  if (typed.find_first_not_of("0123456789.+-") != std::string::npos) return std::nullopt;
+  return parse<double>(typed);
 }
 
 double whole_cents(double euros) {

@@ -8,7 +8,7 @@
 // Reading and writing numbers without the process locale, which GTK sets to the user's own.
 namespace base::numbers {
 
-// The whole text as a decimal integer that fits T; one leading "+" is allowed.
+// The whole text as a decimal number that fits T; one leading "+" is allowed.
 template <class T>
 std::optional<T> parse(std::string_view text) {
   if (text.starts_with('+') && !text.starts_with("+-")) text.remove_prefix(1);
