@@ -20,8 +20,9 @@ install_packages() {
   echo "Installing: ${missing//$'\n'/ }" >&2
   {
     "${as_root[@]}" apt-get update -qq
+    # Behind sudo, which passes no variables on.
     # shellcheck disable=SC2086
-    DEBIAN_FRONTEND=noninteractive "${as_root[@]}" apt-get install -y -qq --no-install-recommends $missing
+    "${as_root[@]}" env DEBIAN_FRONTEND=noninteractive apt-get install -y -qq --no-install-recommends $missing
   } >&2
 }
 
