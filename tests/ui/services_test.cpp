@@ -173,6 +173,16 @@ TEST_F(ServicePages, SaySoWhenATypeIsGone) {
   EXPECT_TRUE(screen.shows("Keine Leistungsarten definiert."));
 }
 
+TEST_F(ServicePages, ChangeNothingElseOfAServiceType) {
+  database.exec("INSERT INTO service_types (name, category, lk_code) VALUES ('Baden', 'SGB VII', '18')");
+  state.navigate("service_catalog");
+  screen.click("Baden");
+  screen.click("Bearbeiten");
+  screen.type("Name:", "Duschen");
+  screen.click("Speichern");
+  EXPECT_EQ(value(database, "SELECT name || category || lk_code FROM service_types"), "DuschenSGB VII18");
+}
+
 TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
   database.exec(R"(INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by,
       created_at, updated_at) VALUES (1, 'Baden', '2025-03-05', 45, 'Eva', '2025-03-05 08:00:00', '2025-03-05 08:00:00'),

@@ -17,18 +17,21 @@ using models::service_catalog::ServiceType;
 namespace ui::service_catalog {
 namespace {
 
-std::vector<std::string> categories() {
+// Both lists end with what is stored, should it be none of the known: else saving the form would replace it.
+std::vector<std::string> categories(const std::string& stored) {
   const auto& texts = models::billing_category::texts;
   std::vector<std::string> all(texts.begin(), texts.end());
   all.push_back(models::service_catalog::every_category);
+  if (std::find(all.begin(), all.end(), stored) == all.end()) all.push_back(stored);
   return all;
 }
 
 // The codes with their texts; an empty code for a service that is billed by time.
-std::vector<std::pair<std::string, std::string>> lk_choices() {
+std::vector<std::pair<std::string, std::string>> lk_choices(const std::string& stored) {
   std::vector<std::pair<std::string, std::string>> choices = {{"", "(keine / Zeitansatz)"}};
   for (const LkDefinition& lk : LK_DEFINITIONS)
     choices.emplace_back(lk.code, fmt::format("{} – {} ({} Pkt)", lk.code, lk.name, lk.points));
+  if (!stored.empty() && !business::leistungskomplexe::find_lk(stored)) choices.emplace_back(stored, stored + "?");
   return choices;
 }
 
@@ -46,11 +49,13 @@ class ServiceTypeForm : public windows::FormWindow {
     duration_.set_width_chars(6);
     duration_.set_halign(Gtk::Align::START);
     add_field("Standard-Dauer (Minuten):", duration_);
-    category_ = combo_box_compat::combo_from_texts(categories()).first;
-    combo_box_compat::combo_set_active_id(*category_, categories(), type_.category);
+    const auto all_categories = categories(type_.category);
+    category_ = combo_box_compat::combo_from_texts(all_categories).first;
+    combo_box_compat::combo_set_active_id(*category_, all_categories, type_.category);
     add_field("Kategorie:", *category_);
-    std::tie(lk_, lk_codes_) = combo_box_compat::combo_from_items(lk_choices());
-    combo_box_compat::combo_set_active_id(*lk_, lk_codes_.ids, type_.lk_code.value_or(""));
+    const std::string lk_code = type_.lk_code.value_or("");
+    std::tie(lk_, lk_codes_) = combo_box_compat::combo_from_items(lk_choices(lk_code));
+    combo_box_compat::combo_set_active_id(*lk_, lk_codes_.ids, lk_code);
     add_field("Leistungskomplex (§ 89 SGB XI) — optional, für LK-Abrechnung:", *lk_);
     active_.set_active(type_.active);
     fields().append(active_);
