@@ -196,10 +196,13 @@ class DocumentationPage : public Gtk::Box {
     form.signal_stored().connect(sigc::track_object([this, &form] { show_patient(form.patient()); }, *this));
   }
 
-  // Turns to the one for whom a service was just recorded, so that nobody records it twice.
+  // Turns to the one for whom a service was just recorded, so that nobody records it twice. The form may know somebody
+  // who came after this page was filled; becoming the global patient refills it.
   void show_patient(std::optional<std::int64_t> patient) {
-    patient_.select(patient);
-    refresh_services_list();
+    if (patient == patient_.patient())
+      refresh_services_list();
+    else
+      state_.set_current_patient_id(patient.value_or(0));
   }
 
   AppState state_;

@@ -207,9 +207,12 @@ TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
   EXPECT_EQ(state.get_current_patient_id(), 1);
   EXPECT_TRUE(screen.shows("05.03.2025 - Baden"));
 
-  // What is recorded for somebody else is in view at once.
+  // What is recorded for somebody else is in view at once, even for one who came while the page was open.
+  database.exec(
+      "INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) "
+      "SELECT 'Ida', last_name, birth_date, created_at, updated_at FROM patients WHERE first_name = 'Eva'");
   screen.click("Neuer Eintrag");
-  screen.choose("Patient", "Eva 1");
+  screen.choose("Patient", "Ida 1");
   screen.type("Datum (TT.MM.JJJJ)", "6.3.2025");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("06.03.2025 - "));
