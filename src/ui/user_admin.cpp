@@ -79,8 +79,9 @@ class AccountForm : public windows::FormWindow {
     add_caption("Rollen:");
     // Whoever is no administrator can make nobody one.
     const bool may_make_administrators = !state_.get_current_user() || state_.is_current_user_admin();
-    for (const UserRole& role : state_.with_user_db([](const UserDb& users) { return users.get_all_roles(); })
-                                    .value_or(std::vector<UserRole>())) {
+    // Where the roles cannot be read, those of the account remain: storing the form must not take them away.
+    for (const UserRole& role :
+         state_.with_user_db([](const UserDb& users) { return users.get_all_roles(); }).value_or(given)) {
       auto& check = *Gtk::make_managed<Gtk::CheckButton>(role.display_name);
       check.set_halign(Gtk::Align::START);
       check.set_active(std::find(given.begin(), given.end(), role) != given.end());

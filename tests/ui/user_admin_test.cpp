@@ -27,12 +27,6 @@ struct UserAdmin : testing::Test {
     return {};
   }
   void log_in(const std::string& name) { state.set_current_user(user(name)); }
-  void click_icon(const std::string& tooltip, int nth) {
-    for (Gtk::Button* button : screen.all<Gtk::Button>())
-      if (button->get_tooltip_text().raw() == tooltip && --nth == 0)
-        return g_signal_emit_by_name(button->gobj(), "clicked");
-    ADD_FAILURE() << "no button " << tooltip;
-  }
 
   support::Screen screen;
   const app_state::AppState& state = screen.state;
@@ -77,7 +71,7 @@ TEST_F(UserAdmin, OnlyAnAdministratorMakesAdministrators) {
 }
 
 TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
-  click_icon("Bearbeiten", 2);  // gast
+  screen.click("Bearbeiten", 2);  // gast
   const std::string before = *user("gast").sync_token;
   screen.click("Token generieren");
   const std::string token = *user("gast").sync_token;
@@ -95,12 +89,21 @@ TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
   EXPECT_TRUE(screen.shows("Gäste (gast)"));
 }
 
+TEST_F(UserAdmin, TakesNoRoleAwayWhereTheRolesCannotBeRead) {
+  screen.folder.database().exec("UPDATE roles SET description = x'00' WHERE name = 'leitung'");
+  screen.click("Bearbeiten", 2);  // gast
+  screen.type("Anzeigename:", "Gäste");
+  screen.click("Speichern");
+  EXPECT_EQ(user("gast").display_name, "Gäste");
+  EXPECT_EQ(user("gast").roles.size(), 1u);
+}
+
 TEST_F(UserAdmin, DeletesAfterAQuestion) {
-  click_icon("Löschen", 1);  // gast: the administrator's own row has no such button
+  screen.click("Löschen");  // gast: the administrator's own row has no such button
   EXPECT_TRUE(screen.shows("Benutzer „Gast“ wirklich löschen?"));
   screen.click("Cancel");
   EXPECT_EQ(users().size(), 3u);
-  click_icon("Löschen", 1);
+  screen.click("Löschen");
   screen.click("OK");
   EXPECT_EQ(users().size(), 2u);
   EXPECT_FALSE(screen.shows("(gast)"));
