@@ -108,9 +108,7 @@ class DocumentationPage : public Gtk::Box {
   explicit DocumentationPage(const AppState& state)
       : Gtk::Box(Gtk::Orientation::VERTICAL, 10), state_(state), patient_(state) {
     set_margin(20);
-    auto& title = *Gtk::make_managed<Gtk::Label>();
-    title.set_markup("<span size='x-large' weight='bold'>Pflegedokumentation</span>");
-    append(title);
+    append(*utils::page_title("Pflegedokumentation"));
     append(make_global_patient_button());
     auto& tabs = *Gtk::make_managed<Gtk::Notebook>();
     tabs.append_page(build_pflege_tab(), "Leistungen");

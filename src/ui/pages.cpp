@@ -90,9 +90,7 @@ Gtk::Widget* create(const Page& page, const Surroundings& surroundings) {
   if (page.create) return page.create(surroundings);
   auto* box = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 8);
   box->set_margin(20);
-  auto& title = *Gtk::make_managed<Gtk::Label>();
-  title.set_markup("<span size='x-large' weight='bold'>" + utils::escape_markup(page.label) + "</span>");
-  box->append(title);
+  box->append(*utils::page_title(page.label));
   box->append(*Gtk::make_managed<Gtk::Label>("Diese Seite gibt es noch nicht."));
   return box;
 }

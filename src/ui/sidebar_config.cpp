@@ -81,9 +81,7 @@ class SidebarConfigPage : public Gtk::Box {
     // As wide as the eye can follow from an entry to its switch.
     set_halign(Gtk::Align::CENTER);
     set_size_request(560, -1);
-    auto& title = *Gtk::make_managed<Gtk::Label>();
-    title.set_markup("<span size='x-large' weight='bold'>Menüverwaltung</span>");
-    append(title);
+    append(*utils::page_title("Menüverwaltung"));
     auto& purpose =
         *Gtk::make_managed<Gtk::Label>("Blenden Sie nicht benötigte Seiten im seitlichen Menü ein oder aus.");
     purpose.set_halign(Gtk::Align::CENTER);

@@ -263,8 +263,7 @@ class UserAdminPage : public Gtk::Box {
  public:
   explicit UserAdminPage(const AppState& state) : Gtk::Box(Gtk::Orientation::VERTICAL, 8), state_(state) {
     set_margin(16);
-    auto& title = *Gtk::make_managed<Gtk::Label>();
-    title.set_markup("<span size='x-large' weight='bold'>Benutzerverwaltung</span>");
+    auto& title = *utils::page_title("Benutzerverwaltung");
     auto& description =
         *Gtk::make_managed<Gtk::Label>("Benutzer anlegen, bearbeiten, Rollen zuweisen und Passwörter verwalten.");
     description.set_halign(Gtk::Align::CENTER);

@@ -81,9 +81,7 @@ class PatientsPage : public Gtk::Box {
   PatientsPage(Gtk::Window& parent_window, const AppState& state)
       : Gtk::Box(Gtk::Orientation::VERTICAL, 8), parent_window_(parent_window), state_(state) {
     set_margin(16);
-    auto& title = *Gtk::make_managed<Gtk::Label>();
-    title.set_markup("<span size='x-large' weight='bold'>Patienten / Kunden</span>");
-    append(title);
+    append(*utils::page_title("Patienten / Kunden"));
     append(*Gtk::make_managed<Gtk::Label>("Verwalten Sie hier alle Pflegebedürftigen und deren Stammdaten."));
     append(*make_tools());
 

@@ -14,8 +14,6 @@ namespace ui::service_catalog {
 Gtk::Widget* create_service_catalog_page(const AppState& state) {
   auto* page = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 8);
   page->set_margin(16);
-  auto& title = *Gtk::make_managed<Gtk::Label>();
-  title.set_markup("<span size='x-large' weight='bold'>Leistungskatalog</span>");
   auto& purpose = *Gtk::make_managed<Gtk::Label>(
       "Leistungskatalog & Preisliste — Verwalten Sie abrechenbare Pflegeleistungen und deren Preise pro "
       "Kostenträger-Kategorie.");
@@ -26,7 +24,7 @@ Gtk::Widget* create_service_catalog_page(const AppState& state) {
   tabs.append_page(*create_prices_tab(state), "Preisliste");
   tabs.append_page(*create_lk_tab(state), "Leistungskomplexe");
   tabs.set_vexpand();
-  page->append(title);
+  page->append(*utils::page_title("Leistungskatalog"));
   page->append(purpose);
   page->append(tabs);
   return page;

@@ -38,6 +38,12 @@ std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t 
   return base::text::first(text, end).substr(base::text::first(text, begin).size());
 }
 
+Gtk::Label* page_title(const std::string& text) {
+  auto* title = Gtk::make_managed<Gtk::Label>();
+  title->set_markup("<span size='x-large' weight='bold'>" + escape_markup(text) + "</span>");
+  return title;
+}
+
 void mache_kopierbar(Gtk::Label& label) {
   if (belongs_to_control(label)) return;
   label.set_selectable();

@@ -18,6 +18,9 @@ std::string escape_markup(std::string_view text);
 // The characters between two positions, in either order.
 std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t from, std::int32_t to);
 
+// What stands at the top of every page.
+Gtk::Label* page_title(const std::string& text);
+
 // Lets a person select the label's text and copy it with a right click or Control+c. Labels inside buttons and
 // entries stay as they are, since a selectable label swallows the click; and no label stands in the way of the Tab key.
 void mache_kopierbar(Gtk::Label& label);
