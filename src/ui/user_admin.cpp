@@ -143,6 +143,8 @@ class CreateForm : public AccountForm {
   }
 };
 
+constexpr char deleted_meanwhile[] = "Dieser Benutzer wurde inzwischen gelöscht.";
+
 class EditForm : public AccountForm {
  public:
   EditForm(const AppState& state, const User& user, sigc::slot<void()> changed)
@@ -213,12 +215,15 @@ class EditForm : public AccountForm {
   // Writes at once, whatever becomes of the form, and shows what is stored afterwards.
   bool write(const std::function<base::Result<>(UserDb&)>& change) {
     const auto written = state_.with_user_db(change);
-    if (!written) notify("Nicht gespeichert: " + written.error().text);
-    if (const auto user = state_.with_user_db([&](const UserDb& users) { return users.get_user_by_id(id_); });
-        user && *user)
-      show_token(**user);
+    const auto user = state_.with_user_db([&](const UserDb& users) { return users.get_user_by_id(id_); });
+    const bool gone = user && !*user;
+    if (!written)
+      notify("Nicht gespeichert: " + written.error().text);
+    else if (gone)
+      notify(deleted_meanwhile);
+    if (user && *user) show_token(**user);
     changed_();
-    return written.has_value();
+    return written && !gone;
   }
 
   void generate_token() {
@@ -242,7 +247,7 @@ class EditForm : public AccountForm {
     return readable(state_.with_user_db([&](UserDb& users) -> base::Result<> {
       const auto known = users.get_user_by_id(id_);
       if (!known) return tl::unexpected(known.error());
-      if (!*known) return base::fail("Dieser Benutzer wurde inzwischen gelöscht.");
+      if (!*known) return base::fail(deleted_meanwhile);
       auto updated = users.update_user(id_, username_.get_text(), display_name_.get_text(), active_.get_active(),
                                        chosen_roles(), sync_.get_active());
       const std::string password = password_.get_text();

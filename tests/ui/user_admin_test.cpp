@@ -98,6 +98,14 @@ TEST_F(UserAdmin, TakesNoRoleAwayWhereTheRolesCannotBeRead) {
   EXPECT_EQ(user("gast").roles.size(), 1u);
 }
 
+TEST_F(UserAdmin, PromisesNothingForAnAccountThatIsGone) {
+  screen.click("Bearbeiten", 2);  // gast
+  ASSERT_TRUE(state.with_user_db([&](auto& store) { return store.delete_user(user("gast").id); }));
+  screen.click("Passwort entfernen (Login ohne Passwort)");
+  EXPECT_FALSE(screen.shows("Passwort wurde entfernt"));
+  EXPECT_TRUE(screen.shows("Dieser Benutzer wurde inzwischen gelöscht."));
+}
+
 TEST_F(UserAdmin, DeletesAfterAQuestion) {
   screen.click("Löschen");  // gast: the administrator's own row has no such button
   EXPECT_TRUE(screen.shows("Benutzer „Gast“ wirklich löschen?"));
