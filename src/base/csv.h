@@ -26,6 +26,8 @@ template <class Value>
 std::string cell_text(const Value& value) {
   if constexpr (is_optional<Value>) {
     return value ? cell_text(*value) : std::string();
+  } else if constexpr (std::same_as<Value, float>) {
+    return numbers::shortest(numbers::widened(value));
   } else if constexpr (std::floating_point<Value>) {
     return numbers::shortest(value);
   } else {

@@ -75,6 +75,34 @@ std::optional<Date> parse_shown(std::string_view text) {
   return calendar_day(digits(parts[2], 0, 4), digits(parts[1], 0, 2), digits(parts[0], 0, 2));
 }
 
+std::string format(Instant value, std::string_view zone) {
+  const auto whole = date::floor<std::chrono::seconds>(value);
+  std::string fraction = fmt::format(".{:09}", (value - whole).count());
+  while (fraction.ends_with("000")) fraction.resize(fraction.size() - 3);
+  return fmt::format("{}{}{}", format(DateTime(whole.time_since_epoch()), 'T'), fraction == "." ? "" : fraction, zone);
+}
+
+std::optional<Instant> parse_instant(std::string_view text) {
+  if (text.size() < 20) return std::nullopt;
+  const auto whole = parse_datetime(text.substr(0, 19), text[10] == ' ' ? ' ' : 'T');
+  // Nanoseconds reach 292 years to either side of 1970.
+  if (!whole || std::chrono::abs(whole->time_since_epoch()) > date::years(290)) return std::nullopt;
+  Instant moment(whole->time_since_epoch());
+  text.remove_prefix(19);
+  if (text.starts_with('.')) {
+    const std::size_t end = text.find_first_not_of("0123456789", 1);
+    if (end == 1 || end == std::string_view::npos) return std::nullopt;
+    moment += std::chrono::nanoseconds(*digits(fmt::format("{:0<9}", text.substr(1, end - 1)), 0, 9));
+    text.remove_prefix(end);
+  }
+  if (text == "Z" || text == "z") return moment;
+  const auto offset = parse_time(text.substr(1));
+  if (!offset || (text[0] != '+' && text[0] != '-')) return std::nullopt;
+  return text[0] == '+' ? moment - offset->since_midnight : moment + offset->since_midnight;
+}
+
+Instant now_utc() { return std::chrono::system_clock::now(); }
+
 DateTime now() {
   const std::time_t clock = std::time(nullptr);
   std::tm local{};

@@ -13,6 +13,9 @@ namespace base::dates {
 using Date = date::year_month_day;
 using DateTime = date::local_seconds;
 
+// A moment in UTC, for the few times that are kept with their zone.
+using Instant = date::sys_time<std::chrono::nanoseconds>;
+
 // Time of day, as minutes since midnight.
 struct Time {
   std::chrono::minutes since_midnight{};
@@ -33,6 +36,12 @@ std::string shown(Date value);
 // The same as people type it: the day and the month may have one digit, the year has four.
 std::optional<Date> parse_shown(std::string_view text);
 
+// "2024-03-07T09:05:00Z", with three, six or nine digits of fraction where there is one. `zone` is what follows them.
+std::string format(Instant value, std::string_view zone = "Z");
+// The same with any fraction, and "Z" or an offset such as "+01:00".
+std::optional<Instant> parse_instant(std::string_view text);
+
+Instant now_utc();
 DateTime now();
 Date today();
 

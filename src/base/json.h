@@ -13,6 +13,8 @@
 #include <nlohmann/json.hpp>
 
 #include "base/dates.h"
+#include "base/enums.h"
+#include "base/numbers.h"
 #include "base/record.h"
 #include "base/result.h"
 
@@ -125,6 +127,12 @@ Json write(const Value& value) {
     return dates::format(value, 'T');
   } else if constexpr (std::same_as<Value, dates::Time>) {
     return detail::written_time(value);
+  } else if constexpr (std::same_as<Value, dates::Instant>) {
+    return dates::format(value);
+  } else if constexpr (enums::Tabled<Value>) {
+    return enums::row_of(value).name;
+  } else if constexpr (std::same_as<Value, float>) {
+    return numbers::widened(value);
   } else {
     return value;
   }
@@ -152,6 +160,10 @@ Result<Value> read(const Json& json) {
     return detail::read_text_form<Value>(json, "a date and time", detail::read_datetime);
   } else if constexpr (std::same_as<Value, dates::Time>) {
     return detail::read_text_form<Value>(json, "a time", detail::read_time);
+  } else if constexpr (std::same_as<Value, dates::Instant>) {
+    return detail::read_text_form<Value>(json, "a date and time with its zone", dates::parse_instant);
+  } else if constexpr (enums::Tabled<Value>) {
+    return detail::read_text_form<Value>(json, "a known variant", enums::from_name<Value>);
   } else if constexpr (std::same_as<Value, bool>) {
     if (!json.is_boolean()) return detail::expected("a boolean", json);
     return json.get<bool>();

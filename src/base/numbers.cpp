@@ -29,4 +29,6 @@ std::string shortest(double value) {
   return text;
 }
 
+double widened(float value) { return parse<double>(fmt::format("{}", value)).value_or(value); }
+
 }  // namespace base::numbers

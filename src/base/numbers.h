@@ -28,4 +28,7 @@ double whole_cents(double euros);
 // The shortest form that reads back to the same number, whole numbers with ".0".
 std::string shortest(double value);
 
+// The double that reads like the float: 4.2f is 4.2, where a cast gives 4.199999809265137.
+double widened(float value);
+
 }  // namespace base::numbers

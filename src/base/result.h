@@ -5,6 +5,12 @@
 #include <type_traits>
 #include <utility>
 
+// Declared before the library defines it, so that a result which nobody looks at does not compile.
+namespace tl {
+template <class T, class E>
+class [[nodiscard]] expected;
+}
+
 #include <tl/expected.hpp>
 
 namespace base {

@@ -91,4 +91,10 @@ std::string replace_all(std::string text, std::string_view from, std::string_vie
   return text;
 }
 
+std::string escape_xml(std::string_view text, Apostrophe apostrophe) {
+  std::string escaped = replace_all(std::string(text), "&", "&amp;");
+  escaped = replace_all(replace_all(replace_all(std::move(escaped), "<", "&lt;"), ">", "&gt;"), "\"", "&quot;");
+  return apostrophe == Apostrophe::kept ? escaped : replace_all(std::move(escaped), "'", "&apos;");
+}
+
 }  // namespace base::text

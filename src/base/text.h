@@ -22,4 +22,8 @@ std::vector<std::string> split(std::string_view text, char separator);
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 
+// For the content of an element or an attribute in double quotes. Some formats want the apostrophe left as it is.
+enum class Apostrophe { escaped, kept };
+std::string escape_xml(std::string_view text, Apostrophe apostrophe = Apostrophe::escaped);
+
 }  // namespace base::text

@@ -50,6 +50,8 @@ Result<CareServiceDb> CareServiceDb::open(const std::filesystem::path& file) {
     FOREIGN KEY (patient_id) REFERENCES patients(id)
 );)");
     add_missing_column(*store.connection_, "care_services", "billing_category TEXT DEFAULT 'Privat'");
+    store.connection_->exec(
+        "CREATE INDEX IF NOT EXISTS idx_care_services_patient_date ON care_services (patient_id, service_date)");
     return store;
   });
 }

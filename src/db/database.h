@@ -14,6 +14,7 @@
 #include <SQLiteCpp/SQLiteCpp.h>
 
 #include "base/dates.h"
+#include "base/enums.h"
 #include "base/record.h"
 #include "base/result.h"
 #include "db/helpers.h"
@@ -109,10 +110,13 @@ Value value_at(const SQLite::Statement& row, int column) {
   } else if constexpr (std::same_as<Value, base::dates::Time>) {
     if (const auto time = base::dates::parse_time(detail::text_at(row, column))) return *time;
     detail::refuse(row.getColumn(column), column, "Uhrzeit hh:mm");
+  } else if constexpr (base::enums::Tabled<Value>) {
+    if (const auto value = base::enums::from_code<Value>(detail::text_at(row, column))) return *value;
+    detail::refuse(row.getColumn(column), column, "bekannter Wert");
   } else if constexpr (std::floating_point<Value>) {
     const SQLite::Column found = row.getColumn(column);
     if (!found.isFloat() && !found.isInteger()) detail::refuse(found, column, "Zahl");
-    return found.getDouble();
+    return static_cast<Value>(found.getDouble());
   } else {
     static_assert(std::integral<Value>, "this type is not stored yet");
     const SQLite::Column found = row.getColumn(column);
@@ -148,6 +152,8 @@ void bind(SQLite::Statement& statement, int place, const Value& value) {
     statement.bind(place);
   } else if constexpr (std::convertible_to<Value, std::string>) {
     statement.bind(place, std::string(value));
+  } else if constexpr (base::enums::Tabled<Value>) {
+    statement.bind(place, base::enums::row_of(value).code);
   } else if constexpr (std::floating_point<Value>) {
     statement.bind(place, static_cast<double>(value));
   } else if constexpr (std::integral<Value>) {
