@@ -1,29 +1,19 @@
-#include <sys/wait.h>
-
-#include <array>
-#include <cstdio>
 #include <fstream>
 
 #include <gtest/gtest.h>
 
 #include "platform_utils.h"
 #include "support/data_folder.h"
+#include "support/shell.h"
 
 // The command line and the data folder, on the program itself.
 namespace {
 
-struct Outcome {
-  int code;
-  std::string output;  // standard output and standard error
-};
+using support::Outcome;
 
+// The output is standard output and standard error.
 Outcome run(const std::string& arguments, const std::string& environment = "") {
-  const std::string command = environment + " '" PROGRAM "' " + arguments + " 2>&1";
-  FILE* program = popen(command.c_str(), "r");
-  std::string output;
-  for (std::array<char, 4096> part; const std::size_t read = fread(part.data(), 1, part.size(), program);)
-    output.append(part.data(), read);
-  return {WEXITSTATUS(pclose(program)), output};
+  return support::shell(environment + " '" PROGRAM "' " + arguments + " 2>&1");
 }
 
 class Start : public testing::Test {
