@@ -5,6 +5,8 @@
 #include <curl/curl.h>
 #include <fmt/format.h>
 
+#include "base/text.h"
+
 namespace base::http {
 namespace {
 
@@ -20,13 +22,16 @@ using Url = std::unique_ptr<CURLU, Release<curl_url_cleanup>>;
 using Text = std::unique_ptr<char, Release<curl_free>>;
 using Headers = std::unique_ptr<curl_slist, Release<curl_slist_free_all>>;
 
+// Empty unless the address is one of the web.
 std::string host_of(const std::string& address) {
   const Url url(curl_url());
-  char* host = nullptr;
-  if (curl_url_set(url.get(), CURLUPART_URL, address.c_str(), 0) != CURLUE_OK ||
-      curl_url_get(url.get(), CURLUPART_HOST, &host, 0) != CURLUE_OK)
-    return {};
-  return Text(host).get();
+  if (curl_url_set(url.get(), CURLUPART_URL, address.c_str(), 0) != CURLUE_OK) return {};
+  const auto part = [&](CURLUPart which) {
+    char* found = nullptr;
+    return curl_url_get(url.get(), which, &found, 0) == CURLUE_OK ? std::string(Text(found).get()) : std::string();
+  };
+  const std::string scheme = part(CURLUPART_SCHEME);
+  return scheme == "http" || scheme == "https" ? part(CURLUPART_HOST) : "";
 }
 
 struct Phrase {
@@ -98,9 +103,18 @@ constexpr Phrase phrases[] = {{100, "Continue"},
 
 thread_local std::stop_token asked_to_stop;
 
-std::size_t append(const char* bytes, std::size_t size, std::size_t count, void* body) {
-  static_cast<std::string*>(body)->append(bytes, size * count);
-  return size * count;
+struct Body {
+  std::string& bytes;
+  std::size_t largest;
+  bool too_large = false;
+};
+
+std::size_t append(const char* bytes, std::size_t, std::size_t count, void* target) {
+  Body& body = *static_cast<Body*>(target);
+  body.too_large = count > body.largest - body.bytes.size();
+  if (body.too_large) return 0;
+  body.bytes.append(bytes, count);
+  return count;
 }
 
 }  // namespace
@@ -120,6 +134,7 @@ Result<Response> send(const Request& request) {
     headers.reset(longer);
   }
   Response response;
+  Body body{response.body, request.largest_answer};
   char reason[CURL_ERROR_SIZE] = "";
   const auto set = [&](CURLoption option, auto value) { curl_easy_setopt(curl.get(), option, value); };
   set(CURLOPT_URL, request.url.c_str());
@@ -139,10 +154,12 @@ Result<Response> send(const Request& request) {
   set(CURLOPT_QUICK_EXIT, 1L);  // else looking up a name goes on when the request has long ended
   set(CURLOPT_ERRORBUFFER, &reason[0]);
   set(CURLOPT_WRITEFUNCTION, append);
-  set(CURLOPT_WRITEDATA, &response.body);
-  if (const CURLcode outcome = curl_easy_perform(curl.get()); outcome != CURLE_OK)
-    return fail(*reason ? reason : curl_easy_strerror(outcome));
+  set(CURLOPT_WRITEDATA, &body);
+  const CURLcode outcome = curl_easy_perform(curl.get());
   curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &response.status);
+  const int begun = response.status < 200 ? 0 : static_cast<int>(response.status);  // 1xx only announces an answer
+  if (body.too_large) return fail(fmt::format("Antwort größer als {} Bytes", body.largest), begun);
+  if (outcome != CURLE_OK) return fail(*reason ? reason : curl_easy_strerror(outcome), begun);
   return response;
 }
 
@@ -162,6 +179,19 @@ std::string encode(std::string_view text) {
     encoded += plain ? std::string(1, byte) : fmt::format("%{:02X}", static_cast<unsigned char>(byte));
   }
   return encoded;
+}
+
+std::string with_query(std::string address, const Query& query) {
+  const auto in_form = [](const std::string& value) { return text::replace_all(encode(value), "%20", "+"); };
+  char separator = '?';
+  for (const auto& [name, value] : query)
+    address += std::exchange(separator, '&') + in_form(name) + '=' + in_form(value);
+  return address;
+}
+
+std::string base_address(std::string_view typed) {
+  typed = text::trim(typed);
+  return std::string(typed.substr(0, typed.find_last_not_of('/') + 1));
 }
 
 }  // namespace base::http

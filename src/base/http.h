@@ -4,6 +4,7 @@
 #include <stop_token>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/result.h"
@@ -16,6 +17,7 @@ struct Request {
   std::vector<std::string> headers = {};  // "Name: value"
   std::string body = {};
   std::chrono::milliseconds timeout = std::chrono::seconds(15);
+  std::size_t largest_answer = 16 << 20;  // bytes of the body; a server that sends more is cut off
 };
 
 struct Response {
@@ -25,7 +27,9 @@ struct Response {
 };
 
 // Sends the request and waits for the answer. An answer with an error status is an answer; only a request that got
-// none fails. Hosts below ".invalid" exist nowhere and fail at once, without asking the network.
+// none fails, and one whose answer broke off or was too large: that error's code is the answer's status. Addresses are
+// http or https; hosts below ".invalid" exist nowhere and fail at once, without asking the network. Redirects are not
+// followed, so no header ever reaches another host.
 Result<Response> send(const Request& request);
 
 // From now on, the requests of the calling thread fail soon after it is asked to stop.
@@ -36,5 +40,12 @@ std::string status_text(long status);
 
 // The text as one segment of a path or one value of a query.
 std::string encode(std::string_view text);
+
+// The address with its query, encoded as forms do it: "…?name=Eva+M%C3%BCller&id=7". No pairs, no "?".
+using Query = std::vector<std::pair<std::string, std::string>>;
+std::string with_query(std::string address, const Query& query);
+
+// A server's address as somebody typed it, ready for "/path": without blanks around it and slashes at its end.
+std::string base_address(std::string_view typed);
 
 }  // namespace base::http

@@ -23,8 +23,17 @@ namespace base::json {
 
 using Json = nlohmann::ordered_json;
 
-// Refuses what is no JSON, and an object that names a key twice.
+// Refuses what is no JSON, an object that names a key twice, and more than 128 levels.
 Result<Json> parse(std::string_view text);
+// The same, where members of that name which list numbers from 0 to 255 become binary values, at a byte a number.
+Result<Json> parse_with_bytes(std::string_view text, std::string_view name);
+
+// For answers that are read leniently: null, or an empty text, where the value has no such member.
+const Json& member(const Json& value, std::string_view name);
+std::string text_of(const Json& value, std::string_view name);
+
+// With the members of every object in the byte order of their names.
+Json sorted(Json value);
 
 // Two blanks a level, or none at all on one line; bytes that are no UTF-8 become U+FFFD.
 std::string pretty(const Json& value);

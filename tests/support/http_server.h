@@ -43,6 +43,11 @@ class HttpServer {
     const std::lock_guard lock(guard_);
     answers_[request] = {status, body};
   }
+  // The same answer without an end: the body again and again, for as long as somebody listens.
+  void answer_endlessly(const std::string& request, const std::string& body) {
+    const std::lock_guard lock(guard_);
+    answers_[request] = {200, body, true};
+  }
   // Every request so far, as "POST /path body".
   std::vector<std::string> requests() const {
     const std::lock_guard lock(guard_);
@@ -55,6 +60,7 @@ class HttpServer {
   struct Answer {
     int status = 404;
     std::string body;
+    bool endless = false;
   };
 
   void serve() {
@@ -73,9 +79,11 @@ class HttpServer {
       const std::lock_guard lock(guard_);
       requests_.push_back(body ? line + " " + request.substr(head + 4) : line);
       const Answer& answer = answers_[line];
-      const std::string reply = fmt::format("HTTP/1.1 {} x\r\nContent-Length: {}\r\nConnection: close\r\n\r\n{}",
-                                            answer.status, answer.body.size(), answer.body);
+      const std::string length = answer.endless ? "" : fmt::format("Content-Length: {}\r\n", answer.body.size());
+      const std::string reply =
+          fmt::format("HTTP/1.1 {} x\r\n{}Connection: close\r\n\r\n{}", answer.status, length, answer.body);
       send(peer, reply.data(), reply.size(), MSG_NOSIGNAL);
+      while (answer.endless && send(peer, answer.body.data(), answer.body.size(), MSG_NOSIGNAL) > 0) continue;
     }
   }
 
