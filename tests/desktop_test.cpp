@@ -33,10 +33,11 @@ class Desktop : public testing::Test {
     program_ = fork();
     if (program_ == 0) {
       dup2(ends[1], STDERR_FILENO);
-      std::vector<char*> words{const_cast<char*>(PROGRAM)};
+      std::string program = support::program();
+      std::vector<char*> words{program.data()};
       for (const std::string& argument : arguments) words.push_back(const_cast<char*>(argument.c_str()));
       words.push_back(nullptr);
-      execv(PROGRAM, words.data());
+      execv(words[0], words.data());
       _exit(127);
     }
     close(ends[1]);

@@ -13,7 +13,7 @@ using support::Outcome;
 
 // The output is standard output and standard error.
 Outcome run(const std::string& arguments, const std::string& environment = "") {
-  return support::shell(environment + " '" PROGRAM "' " + arguments + " 2>&1");
+  return support::shell(environment + " '" + support::program() + "' " + arguments + " 2>&1");
 }
 
 class Start : public testing::Test {

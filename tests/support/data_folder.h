@@ -39,6 +39,11 @@ class DataFolder {
   std::filesystem::path path_;
 };
 
+// The program that was built with these tests.
+inline std::string program() {
+  return (std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path() / "kestrowandelin").string();
+}
+
 // The first column of the first row as text; "NULL" where there is none.
 inline std::string value(SQLite::Database& connection, const std::string& sql) {
   SQLite::Statement row(connection, sql);
