@@ -1,0 +1,172 @@
+#include "db/care_plan_db.h"
+
+#include "db/rows.h"
+
+using base::dates::Date;
+using base::dates::today;
+
+namespace db::care_plan_db {
+namespace {
+
+CarePlanEntry row_to_entry(const SQLite::Statement& row) {
+  return {.id = value_at<std::int64_t>(row, 0),
+          .patient_id = value_at<std::int64_t>(row, 1),
+          .dimension = value_at<models::care_plan::SisDimensionKey>(row, 2),
+          .goal = value_at<std::string>(row, 3),
+          .measures = value_at<std::string>(row, 4),
+          .responsible_staff = value_at<std::optional<std::string>>(row, 5),
+          .target_date = readable_value_at<Date>(row, 6),
+          .status = value_at<CarePlanEntryStatus>(row, 7),
+          .created_at = value_at<std::string>(row, 8),
+          .updated_at = value_at<std::string>(row, 9)};
+}
+
+CarePlanReview row_to_review(const SQLite::Statement& row) {
+  return {.id = value_at<std::int64_t>(row, 0),
+          .patient_id = value_at<std::int64_t>(row, 1),
+          .review_date = value_or(row, 2, today()),
+          .reviewed_by = value_at<std::string>(row, 3),
+          .notes = value_at<std::string>(row, 4)};
+}
+
+}  // namespace
+
+Result<CarePlanDb> CarePlanDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    CarePlanDb store(take(open_connection(file)));
+    store.connection_->exec(R"(CREATE TABLE IF NOT EXISTS care_plans (
+    patient_id INTEGER PRIMARY KEY,
+    period_start TEXT NOT NULL,
+    last_review TEXT,
+    patient_involved INTEGER NOT NULL DEFAULT 0,
+    situation TEXT NOT NULL DEFAULT ''
+);
+CREATE TABLE IF NOT EXISTS care_plan_entries (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    patient_id INTEGER NOT NULL,
+    dimension TEXT NOT NULL,
+    goal TEXT NOT NULL,
+    measures TEXT NOT NULL DEFAULT '',
+    responsible_staff TEXT,
+    target_date TEXT,
+    status TEXT NOT NULL DEFAULT 'offen',
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    updated_at TEXT NOT NULL DEFAULT (datetime('now'))
+);
+CREATE INDEX IF NOT EXISTS idx_cpe_patient ON care_plan_entries(patient_id);
+CREATE TABLE IF NOT EXISTS care_plan_reviews (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    patient_id INTEGER NOT NULL,
+    review_date TEXT NOT NULL,
+    reviewed_by TEXT NOT NULL DEFAULT '',
+    notes TEXT NOT NULL DEFAULT ''
+);
+CREATE INDEX IF NOT EXISTS idx_cpr_patient ON care_plan_reviews(patient_id);)");
+    return store;
+  });
+}
+
+Result<CarePlan> CarePlanDb::get_plan(std::int64_t patient_id) const {
+  return attempt([&] {
+    SQLite::Statement row = query(
+        *connection_,
+        "SELECT period_start, last_review, patient_involved, situation FROM care_plans WHERE patient_id = ?1", patient_id);
+    if (!row.executeStep()) return CarePlan::default_for_patient(patient_id);
+    return CarePlan{.patient_id = patient_id,
+                    .period_start = value_or(row, 0, today()),
+                    .last_review = readable_value_at<Date>(row, 1),
+                    .patient_involved = value_at<bool>(row, 2),
+                    .situation = value_at<std::string>(row, 3)};
+  });
+}
+
+Result<> CarePlanDb::save_plan(const CarePlan& plan) {
+  return attempt([&] {
+    execute(*connection_,
+            "INSERT INTO care_plans (patient_id, period_start, last_review, patient_involved, situation) "
+            "VALUES (?1, ?2, ?3, ?4, ?5) ON CONFLICT(patient_id) DO UPDATE "
+            "SET period_start = ?2, last_review = ?3, patient_involved = ?4, situation = ?5",
+            plan.patient_id, plan.period_start, plan.last_review, plan.patient_involved, plan.situation);
+  });
+}
+
+Result<> CarePlanDb::describe_plan(std::int64_t patient_id, const std::string& situation, bool patient_involved) {
+  return attempt([&] {
+    Transaction together(*connection_);
+    CarePlan plan = take(get_plan(patient_id));
+    plan.situation = situation;
+    plan.patient_involved = patient_involved;
+    take(save_plan(plan));
+    together.commit();
+  });
+}
+
+Result<std::vector<CarePlanEntry>> CarePlanDb::get_entries(std::int64_t patient_id) const {
+  return attempt([&] {
+    return read_rows(query(*connection_,
+                           "SELECT id, patient_id, dimension, goal, measures, responsible_staff, target_date, status, "
+                           "created_at, updated_at FROM care_plan_entries WHERE patient_id = ?1 ORDER BY dimension, id",
+                           patient_id),
+                     row_to_entry);
+  });
+}
+
+Result<std::int64_t> CarePlanDb::insert_entry(const CarePlanEntry& entry) {
+  return attempt([&] {
+    execute(*connection_,
+            "INSERT INTO care_plan_entries (patient_id, dimension, goal, measures, responsible_staff, target_date, "
+            "status) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
+            entry.patient_id, entry.dimension, entry.goal, entry.measures, entry.responsible_staff, entry.target_date,
+            entry.status);
+    return connection_->getLastInsertRowid();
+  });
+}
+
+Result<int> CarePlanDb::update_entry(const CarePlanEntry& entry) {
+  return attempt([&] {
+    return execute(*connection_,
+                   "UPDATE care_plan_entries SET dimension = ?1, goal = ?2, measures = ?3, responsible_staff = ?4, "
+                   "target_date = ?5, status = ?6, updated_at = datetime('now') WHERE id = ?7",
+                   entry.dimension, entry.goal, entry.measures, entry.responsible_staff, entry.target_date,
+                   entry.status, entry.id);
+  });
+}
+
+Result<int> CarePlanDb::set_entry_status(std::int64_t id, CarePlanEntryStatus status) {
+  return attempt([&] {
+    return execute(*connection_, "UPDATE care_plan_entries SET status = ?1, updated_at = datetime('now') WHERE id = ?2",
+                   status, id);
+  });
+}
+
+Result<> CarePlanDb::delete_entry(std::int64_t id) {
+  return attempt([&] { execute(*connection_, "DELETE FROM care_plan_entries WHERE id = ?1", id); });
+}
+
+Result<std::vector<CarePlanReview>> CarePlanDb::get_reviews(std::int64_t patient_id) const {
+  return attempt([&] {
+    return read_rows(query(*connection_,
+                           "SELECT id, patient_id, review_date, reviewed_by, notes FROM care_plan_reviews "
+                           "WHERE patient_id = ?1 ORDER BY review_date DESC, id DESC",
+                           patient_id),
+                     row_to_review);
+  });
+}
+
+Result<std::int64_t> CarePlanDb::add_review(const CarePlanReview& review) {
+  return attempt([&] {
+    Transaction together(*connection_);
+    execute(*connection_,
+            "INSERT INTO care_plan_reviews (patient_id, review_date, reviewed_by, notes) VALUES (?1, ?2, ?3, ?4)",
+            review.patient_id, review.review_date, review.reviewed_by, review.notes);
+    const std::int64_t id = connection_->getLastInsertRowid();
+    execute(*connection_,
+            "INSERT INTO care_plans (patient_id, period_start, last_review) VALUES (?1, ?2, ?3) "
+            "ON CONFLICT(patient_id) DO UPDATE SET last_review = ?3",
+            review.patient_id, today(), review.review_date);
+    together.commit();
+    return id;
+  });
+}
+
+}  // namespace db::care_plan_db

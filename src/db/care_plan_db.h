@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/care_plan.h"
+
+namespace db::care_plan_db {
+
+using models::care_plan::CarePlan;
+using models::care_plan::CarePlanEntry;
+using models::care_plan::CarePlanEntryStatus;
+using models::care_plan::CarePlanReview;
+
+// The care plans: for each patient one header, the goals and the reviews.
+class CarePlanDb {
+ public:
+  static Result<CarePlanDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // A patient without a stored plan has the default one.
+  Result<CarePlan> get_plan(std::int64_t patient_id) const;
+  Result<> save_plan(const CarePlan& plan);
+  // Changes these two and keeps the dates as they are stored at that moment.
+  Result<> describe_plan(std::int64_t patient_id, const std::string& situation, bool patient_involved);
+
+  // By the code of the area, then oldest first.
+  Result<std::vector<CarePlanEntry>> get_entries(std::int64_t patient_id) const;
+  Result<std::int64_t> insert_entry(const CarePlanEntry& entry);
+  // The number of rows written: 0 when the entry was deleted meanwhile.
+  Result<int> update_entry(const CarePlanEntry& entry);
+  Result<int> set_entry_status(std::int64_t id, CarePlanEntryStatus status);
+  Result<> delete_entry(std::int64_t id);
+
+  // Newest first.
+  Result<std::vector<CarePlanReview>> get_reviews(std::int64_t patient_id) const;
+  // Its day becomes the last review of the plan, also where a later one stood there. The id of the new review.
+  Result<std::int64_t> add_review(const CarePlanReview& review);
+
+ private:
+  explicit CarePlanDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+}  // namespace db::care_plan_db

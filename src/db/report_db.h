@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/report.h"
+
+namespace db::report_db {
+
+using models::report::CareReport;
+using models::report::GeneratedReport;
+
+// The care reports, and the history of exported report files; every list has the newest first.
+class ReportDb {
+ public:
+  static Result<ReportDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // Inserts when the id is 0. The number of rows written: 0 when the report was deleted meanwhile.
+  Result<int> save(const CareReport& report);
+  Result<> remove(std::int32_t id);
+  Result<std::vector<CareReport>> get_all() const;
+  Result<std::vector<CareReport>> get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const;
+
+  // The id of the new row.
+  Result<std::int64_t> save_generated_report(const GeneratedReport& report);
+  Result<std::vector<GeneratedReport>> get_generated_reports(std::int64_t limit) const;
+
+ private:
+  explicit ReportDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+}  // namespace db::report_db

@@ -1,0 +1,25 @@
+#pragma once
+
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "db/database.h"
+
+// For tables whose rows are read by hand, because some of their columns may hold anything.
+namespace db {
+
+// The value of a column, or another one in place of what cannot be read.
+template <class Value>
+Value value_or(const SQLite::Statement& row, int column, Value instead = {}) {
+  return readable_value_at<Value>(row, column).value_or(std::move(instead));
+}
+
+template <class Read>
+auto read_rows(SQLite::Statement rows, Read read) {
+  std::vector<std::invoke_result_t<Read, const SQLite::Statement&>> records;
+  while (rows.executeStep()) records.push_back(read(rows));
+  return records;
+}
+
+}  // namespace db
