@@ -36,6 +36,17 @@ std::string cell_text(const Value& value) {
   }
 }
 
+// The cells of a field, each with the name of its column. A record within the record gives one for each of its own
+// fields: "mobility_level", "mobility_description".
+template <class Value, class Visit>
+void for_each_cell(const std::string& name, const Value& value, const Visit& visit) {
+  if constexpr (Described<Value>)
+    for_each_field<Value>(
+        [&](const auto& field) { for_each_cell(name + '_' + field.name, value.*field.member, visit); });
+  else
+    visit(name, value);
+}
+
 }  // namespace detail
 
 // Nothing for no records. A column that is left out when absent appears once any record has it.
@@ -48,19 +59,22 @@ std::string write(const std::vector<Record>& records) {
     shown.push_back(field.absent == Absent::written || std::any_of(records.begin(), records.end(), present));
   });
   std::string text;
-  const auto line = [&](const auto& cell_of) {
+  const auto line = [&](const Record& record, const auto& cell_of) {
     std::size_t place = 0;
     std::string_view separator;
     for_each_field<Record>([&](const auto& field) {
       if (!shown[place++]) return;
-      text += separator;
-      text += cell(cell_of(field));
-      separator = ",";
+      detail::for_each_cell(field.name, record.*field.member, [&](const std::string& name, const auto& value) {
+        text += separator;
+        text += cell(cell_of(name, value));
+        separator = ",";
+      });
     });
     text += '\n';
   };
-  line([](const auto& field) { return std::string(field.name); });
-  for (const Record& record : records) line([&](const auto& field) { return detail::cell_text(record.*field.member); });
+  line(records.front(), [](const std::string& name, const auto&) { return name; });
+  for (const Record& record : records)
+    line(record, [](const std::string&, const auto& value) { return detail::cell_text(value); });
   return text;
 }
 

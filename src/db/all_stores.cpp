@@ -1,18 +1,32 @@
 #include "db/all_stores.h"
 
+#include "db/absence_db.h"
 #include "db/audit_db.h"
+#include "db/care_plan_db.h"
 #include "db/care_service_db.h"
 #include "db/config_db.h"
+#include "db/contact_db.h"
 #include "db/patient_db.h"
+#include "db/report_db.h"
 #include "db/service_catalog_db.h"
 #include "db/settings_db.h"
+#include "db/sis_db.h"
 #include "db/user_db.h"
+#include "db/vital_signs_db.h"
+#include "db/wound_db.h"
 
 namespace db {
 
 Result<> open_all_stores(const std::filesystem::path& file) {
   return attempt([&] {
     take(patient_db::PatientDb::open(file));
+    take(contact_db::ContactDb::open(file));
+    take(absence_db::AbsenceDb::open(file));
+    take(sis_db::SISDb::open(file));
+    take(care_plan_db::CarePlanDb::open(file));
+    take(wound_db::WoundDb::open(file));
+    take(vital_signs_db::VitalSignsDb::open(file));
+    take(report_db::ReportDb::open(file));
     take(user_db::UserDb::open(file));
     take(config_db::ConfigDb::open(file));
     take(settings_db::SettingsDb::open(file));

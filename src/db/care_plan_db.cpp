@@ -68,9 +68,10 @@ CREATE INDEX IF NOT EXISTS idx_cpr_patient ON care_plan_reviews(patient_id);)");
 
 Result<CarePlan> CarePlanDb::get_plan(std::int64_t patient_id) const {
   return attempt([&] {
-    SQLite::Statement row = query(
-        *connection_,
-        "SELECT period_start, last_review, patient_involved, situation FROM care_plans WHERE patient_id = ?1", patient_id);
+    SQLite::Statement row =
+        query(*connection_,
+              "SELECT period_start, last_review, patient_involved, situation FROM care_plans WHERE patient_id = ?1",
+              patient_id);
     if (!row.executeStep()) return CarePlan::default_for_patient(patient_id);
     return CarePlan{.patient_id = patient_id,
                     .period_start = value_or(row, 0, today()),

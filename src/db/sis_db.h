@@ -18,7 +18,8 @@ class SISDb {
  public:
   static Result<SISDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // Inserts when the id is 0; an update leaves `created_at` alone. The number of rows written: 0 when the assessment was deleted meanwhile.
+  // Inserts when the id is 0; an update leaves `created_at` alone. The number of rows written: 0 when the assessment
+  // was deleted meanwhile.
   Result<int> save(const SISRecord& record);
   Result<> remove(std::int64_t id);
 

@@ -87,8 +87,9 @@ Result<> WoundDb::remove(std::int64_t id) {
 }
 
 Result<std::vector<WoundRecord>> WoundDb::get_by_patient(std::int64_t patient_id) const {
-  return attempt(
-      [&] { return read_rows(query(*connection_, select_wounds("WHERE patient_id = ?1"), patient_id), row_to_record); });
+  return attempt([&] {
+    return read_rows(query(*connection_, select_wounds("WHERE patient_id = ?1"), patient_id), row_to_record);
+  });
 }
 
 Result<std::vector<WoundRecord>> WoundDb::get_all() const {

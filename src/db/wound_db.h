@@ -17,7 +17,8 @@ class WoundDb {
  public:
   static Result<WoundDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // Inserts when the id is 0; an update leaves `created_at` alone. The number of rows written: 0 when the entry was deleted meanwhile.
+  // Inserts when the id is 0; an update leaves `created_at` alone. The number of rows written: 0 when the entry was
+  // deleted meanwhile.
   Result<int> save(const WoundRecord& record);
   Result<> remove(std::int64_t id);
 

@@ -18,7 +18,8 @@ namespace {
 std::string prefixed(std::string_view prefix, std::string_view text) {
   std::string lines;
   if (trim(text).empty()) return lines;
-  for (const std::string& line : base::text::split(base::text::replace_all(std::string(trim(text)), "\r\n", "\n"), '\n'))
+  for (const std::string& line :
+       base::text::split(base::text::replace_all(std::string(trim(text)), "\r\n", "\n"), '\n'))
     lines += fmt::format("{}{}\n", prefix, line);
   return lines;
 }

@@ -139,7 +139,8 @@ TEST(CareRecordExport, GivesEachTopicTwoNamedCellsAndReadsBack) {
   EXPECT_EQ(base::json::read<SISRecord>(base::json::write(record)), record);
   record.mobility.description = "";
   const auto lines = base::text::split(base::csv::write(std::vector{record}), '\n');
-  EXPECT_TRUE(lines[0].starts_with("id,patient_id,assessment_date,mobility_level,mobility_description,nutrition_level"));
+  EXPECT_TRUE(
+      lines[0].starts_with("id,patient_id,assessment_date,mobility_level,mobility_description,nutrition_level"));
   EXPECT_TRUE(lines[1].starts_with("0,1,2024-03-05,NotApplicable,,Dependent,nutrition,")) << lines[1];
   for (const int line : {0, 1}) EXPECT_EQ(base::text::split(lines[line], ',').size(), 31u);
 }
