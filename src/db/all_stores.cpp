@@ -8,6 +8,12 @@
 #include "db/contact_db.h"
 #include "db/patient_db.h"
 #include "db/report_db.h"
+#include "db/budget_db.h"
+#include "db/care_service_db.h"
+#include "db/config_db.h"
+#include "db/invoice_db.h"
+#include "db/patient_db.h"
+#include "db/payer_db.h"
 #include "db/service_catalog_db.h"
 #include "db/settings_db.h"
 #include "db/sis_db.h"
@@ -33,6 +39,9 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(audit_db::AuditDb::open(file));
     take(service_catalog_db::ServiceCatalogDb::open(file));
     take(care_service_db::CareServiceDb::open(file));
+    take(payer_db::PayerDb::open(file));
+    take(invoice_db::InvoiceDb::open(file));
+    take(budget_db::BudgetDb::open(file));
   });
 }
 

@@ -20,4 +20,12 @@ Result<> SettingsDb::set(const std::string& key, const std::string& value) {
   return attempt([&] { key_values::set(*connection_, "app_settings", key, value); });
 }
 
+Result<> SettingsDb::set_all(const std::map<std::string, std::string>& values) {
+  return attempt([&] {
+    Transaction all_at_once(*connection_);
+    for (const auto& [key, value] : values) take(set(key, value));
+    all_at_once.commit();
+  });
+}
+
 }  // namespace db::settings_db

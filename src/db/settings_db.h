@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <optional>
 #include <string>
 
@@ -15,6 +16,8 @@ class SettingsDb {
 
   Result<std::optional<std::string>> get(const std::string& key) const;
   Result<> set(const std::string& key, const std::string& value);
+  // All of them, or none.
+  Result<> set_all(const std::map<std::string, std::string>& values);
 
  private:
   explicit SettingsDb(Connection connection) : connection_(std::move(connection)) {}

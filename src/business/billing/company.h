@@ -1,0 +1,32 @@
+#pragma once
+
+#include <string>
+
+namespace business::company {
+
+// The care service itself, as it stands on everything that it sends. A member's key is its name after "company_".
+struct Company {
+  std::string name;  // never empty
+  std::string street;
+  std::string street_number;
+  std::string postal_code;
+  std::string city;
+  std::string phone;
+  std::string email;
+  std::string website;
+  std::string account_holder;
+  std::string iban;
+  std::string bic;
+  std::string bank_name;
+  std::string tax_id;
+  std::string care_institution_id;
+
+  // The street and, where there is one, the number.
+  std::string street_line() const { return street_number.empty() ? street : street + " " + street_number; }
+};
+
+// What the settings page stored; where that is empty, what older versions kept in the configuration. Never fails: what
+// cannot be read is empty, and a company without a name has the program's.
+Company read();
+
+}  // namespace business::company

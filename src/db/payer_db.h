@@ -1,0 +1,36 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/payer.h"
+
+namespace db::payer_db {
+
+using models::payer::Payer;
+
+// The payers. Every write leaves an entry in the audit log.
+class PayerDb {
+ public:
+  static Result<PayerDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // By name, byte for byte.
+  Result<std::vector<Payer>> get_all() const;
+
+  // The id of the new row.
+  Result<std::int64_t> insert(const Payer& payer);
+  // The number of rows written or deleted: 0 for a payer who is gone. An update never touches `created_at`, and a
+  // deleted payer's keys go with it.
+  Result<int> update(const Payer& payer);
+  Result<int> save(const Payer& payer);  // inserts when the id is 0
+  Result<int> remove(std::int64_t id);
+
+ private:
+  explicit PayerDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+}  // namespace db::payer_db
