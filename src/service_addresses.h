@@ -6,6 +6,10 @@
 // server, its requests fail at once and reach nobody.
 namespace service_addresses {
 
+// The telematics directory service, which runs beside the connector; `KX_TI_VZD_URL` replaces it, even with nothing.
+inline constexpr char default_vzd[] = "http://127.0.0.1:8080/vzd";
+std::string vzd();
+
 // The second factor at login; `KX_TWOFA_URL` replaces it.
 std::string twofa();
 

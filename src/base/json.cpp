@@ -77,6 +77,7 @@ class Builder final : public Json::json_sax_t {
     }
     Open& parent = open_.back();
     if (parent.bytes) return refuse(fmt::format("invalid value in `{}`, expected a byte", *bytes_name_));
+    if (bytes_name_ && ++others_ > 1'000'000) return refuse("too many values");
     parent.values.push_back(std::move(value));
     return true;
   }
@@ -96,6 +97,7 @@ class Builder final : public Json::json_sax_t {
   }
 
   std::optional<std::string_view> bytes_name_;
+  std::size_t others_ = 0;  // a text may be long for its bytes; other values take many times their room
   std::vector<Open> open_;
   Json whole_;
   std::string error_;

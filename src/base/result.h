@@ -28,6 +28,13 @@ inline tl::unexpected<Error> fail(std::string text, int code = 0) {
   return tl::unexpected<Error>(Error{std::move(text), code});
 }
 
+// The same result, whose error first says what was being done: prefixed("Fehler beim Laden: ", store.get_all()).
+template <class T>
+Result<T> prefixed(const std::string& doing, Result<T> result) {
+  if (!result) result.error().text.insert(0, doing);
+  return result;
+}
+
 // What `take` throws. It never leaves the module: `db::attempt` turns it back into the error.
 class Failure : public std::exception {
  public:

@@ -60,6 +60,17 @@ bool same_letters(std::string_view left, std::string_view right) {
   return std::string_view(folded(left).get()) == std::string_view(folded(right).get());
 }
 
+std::string lower(std::string_view text) {
+  // GLib's own lowering of whole texts follows the process locale.
+  std::string lowered;
+  const std::string sound = valid(text);
+  for (const char* at = sound.c_str(); *at; at = g_utf8_next_char(at)) {
+    char bytes[6];
+    lowered.append(bytes, static_cast<std::size_t>(g_unichar_to_utf8(g_unichar_tolower(g_utf8_get_char(at)), bytes)));
+  }
+  return lowered;
+}
+
 std::string valid(std::string_view text) {
   const auto size = static_cast<gssize>(text.size());
   if (text.empty() || g_utf8_validate(text.data(), size, nullptr)) return std::string(text);

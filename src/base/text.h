@@ -14,6 +14,7 @@ std::string first(std::string_view text, std::size_t characters);
 
 // Equal but for upper and lower case, in every script.
 bool same_letters(std::string_view left, std::string_view right);
+std::string lower(std::string_view text);
 
 // The text as valid UTF-8, each unreadable byte replaced by U+FFFD.
 std::string valid(std::string_view text);

@@ -6,6 +6,8 @@
 #include "db/care_service_db.h"
 #include "db/config_db.h"
 #include "db/contact_db.h"
+#include "db/elnw_db.h"
+#include "db/kim_registry.h"
 #include "db/patient_db.h"
 #include "db/report_db.h"
 #include "db/budget_db.h"
@@ -17,6 +19,7 @@
 #include "db/service_catalog_db.h"
 #include "db/settings_db.h"
 #include "db/sis_db.h"
+#include "db/ti_db.h"
 #include "db/user_db.h"
 #include "db/vital_signs_db.h"
 #include "db/wound_db.h"
@@ -37,6 +40,9 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(config_db::ConfigDb::open(file));
     take(settings_db::SettingsDb::open(file));
     take(audit_db::AuditDb::open(file));
+    take(ti_db::TiDb::open(file));
+    take(kim_registry::KimRegistry::open(file));
+    take(elnw_db::ElnwDb::open(file));
     take(service_catalog_db::ServiceCatalogDb::open(file));
     take(care_service_db::CareServiceDb::open(file));
     take(payer_db::PayerDb::open(file));

@@ -86,6 +86,10 @@ std::string insert_into(const std::string& table, const std::vector<std::string>
                      base::text::join(columns, ", :"));
 }
 
+std::string replace_into(const std::string& table, const std::vector<std::string>& columns) {
+  return insert_into(table, columns).replace(0, 6, "INSERT OR REPLACE");
+}
+
 std::string update_by_id(const std::string& table, const std::vector<std::string>& columns) {
   std::string changes;
   for (const std::string& column : columns) changes += (changes.empty() ? "" : ", ") + column + " = :" + column;

@@ -229,6 +229,8 @@ std::vector<std::string> columns_of(const std::set<std::string>& without = {}) {
 // "INSERT INTO table (city, …) VALUES (:city, …)" and "UPDATE table SET city = :city, … WHERE id = :id".
 std::string insert_into(const std::string& table, const std::vector<std::string>& columns);
 std::string update_by_id(const std::string& table, const std::vector<std::string>& columns);
+// The same as an insert, in place of a row with the same key.
+std::string replace_into(const std::string& table, const std::vector<std::string>& columns);
 
 // Runs a statement whose parameters are named like fields, with the record's values; the number of changed rows.
 template <base::Described Record>

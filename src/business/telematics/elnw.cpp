@@ -1,0 +1,170 @@
+#include "business/telematics/elnw.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/text.h"
+
+namespace business::elnw {
+namespace {
+
+using base::fail;
+using base::field;
+using base::prefixed;
+using base::take;
+
+struct PhoneSesItem {
+  std::string id;
+  std::string consent_text;
+
+  static constexpr const char* record_name = "PhoneSesItem";
+  static constexpr auto fields() {
+    return std::tuple{field("id", &PhoneSesItem::id), field("consent_text", &PhoneSesItem::consent_text)};
+  }
+};
+
+struct PhoneSesSignature : PatientConfirmation {
+  static constexpr const char* record_name = "PhoneSesSignature";
+  static constexpr auto fields() {
+    using Own = PhoneSesSignature;
+    return std::tuple{
+        field<Own, std::string>("name", &Own::name), field<Own, std::string>("confirmed_at", &Own::confirmed_at),
+        field<Own, std::string>("method", &Own::method), field<Own, std::string>("consent_text", &Own::consent_text),
+        field<Own, bool>("confirmed", &Own::confirmed)};
+  }
+};
+
+struct PhoneSesReview {
+  PhoneSesItem item;
+  std::optional<PhoneSesSignature> signature;
+
+  static constexpr const char* record_name = "PhoneSesReview";
+  static constexpr auto fields() {
+    return std::tuple{field("item", &PhoneSesReview::item), field("signature", &PhoneSesReview::signature)};
+  }
+};
+
+bool blank(std::string_view text) { return base::text::trim(text).empty(); }
+
+Result<> check(const PatientConfirmation& confirmation) {
+  if (blank(confirmation.name)) return fail("Name der pflegebedürftigen Person fehlt");
+  if (!confirmation.confirmed) return fail("Patientsbestätigung nicht erfasst – eLNW darf nicht signiert werden");
+  if (blank(confirmation.confirmed_at)) return fail("Zeitpunkt der Patientenbestätigung fehlt");
+  if (std::count(confirmation_methods.begin(), confirmation_methods.end(), confirmation.method) == 0)
+    return fail(fmt::format("Unbekanntes Bestätigungsverfahren '{}' (erlaubt: persoenlich, telefonisch, video)",
+                            confirmation.method));
+  if (blank(confirmation.consent_text)) return fail("Einwilligungserklärung fehlt");
+  return {};
+}
+
+void confirm(Elnw& proof, const PatientConfirmation& confirmation) {
+  proof.patient_name = confirmation.name;
+  proof.patient_confirmed = true;
+  proof.patient_confirmed_at = confirmation.confirmed_at;
+  proof.patient_confirmation_method = confirmation.method;
+  proof.patient_consent_text = confirmation.consent_text;
+  proof.document_hash = hash_document(canonical_text(proof));
+}
+
+Result<> sign_as_configured(Elnw& proof, const PatientConfirmation& confirmation) {
+  const auto identity = kim_crypto::KimSigningIdentity::configured();
+  if (!identity) return fail("KIM-QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
+  if (!*identity) return fail(identity->error().text);
+  return sign_elnw_with_confirmation(proof, **identity, confirmation);
+}
+
+Result<std::vector<PhoneSesReview>> read_reviews(const std::filesystem::path& file) {
+  const auto text = base::files::read(file);
+  if (!text) return fail("SES-Datei nicht lesbar: " + text.error().text);
+  if (base::text::valid(*text) != *text) return fail("SES-Datei nicht lesbar: kein UTF-8");
+  if (blank(*text)) return {};
+  return prefixed("SES-JSON ungültig: ",
+                  base::json::parse(*text).and_then(base::json::read<std::vector<PhoneSesReview>>));
+}
+
+}  // namespace
+
+std::string to_xml(const Elnw& proof) {
+  const auto esc = [](std::string_view text) { return base::text::escape_xml(text, base::text::Apostrophe::kept); };
+  return fmt::format(R"(<?xml version="1.0" encoding="UTF-8"?>
+<eLNW xmlns="urn:kx:elnw:1.0">
+  <NachweisID>{}</NachweisID>
+  <PatientenID>{}</PatientenID>
+  <Zeitraum von="{}" bis="{}"/>
+  <Leistungen>{}</Leistungen>
+  <DokumentenHash algorithmus="SHA-256">{}</DokumentenHash>
+  <PatientenBestaetigung name="{}" bestaetigt="{}" zeitpunkt="{}" verfahren="{}" einwilligung="{}"/>
+  <Signatur verfahren="{}" zeitpunkt="{}" zertifikat="{}">{}</Signatur>
+  <KIMNachrichtID>{}</KIMNachrichtID>
+</eLNW>)",
+                     esc(proof.id), proof.patient_id, esc(proof.period_from), esc(proof.period_to),
+                     esc(proof.service_summary), esc(proof.document_hash), esc(proof.patient_name),
+                     proof.patient_confirmed, esc(proof.patient_confirmed_at), esc(proof.patient_confirmation_method),
+                     esc(proof.patient_consent_text), esc(proof.signature_method), esc(proof.signed_at),
+                     esc(proof.signer_certificate.value_or("")), esc(proof.signature_value), esc(proof.kim_message_id));
+}
+
+Result<> sign_elnw_with_confirmation(Elnw& proof, const kim_crypto::KimSigningIdentity& identity,
+                                     const PatientConfirmation& confirmation) {
+  if (auto complete = check(confirmation); !complete) return complete;
+  confirm(proof, confirmation);
+  proof.patient_name = base::text::trim(confirmation.name);
+  // The hash is signed as its 64 characters, not as the 32 bytes that they stand for.
+  return identity.sign(proof.document_hash).map([&](const kim::KimSignature& signature) {
+    proof.signature_method = "QES-CMS-SHA256";
+    proof.signature_value = signature.cms_base64;
+    proof.signer_certificate = signature.signer_cn;
+    proof.signed_at = base::stamp::now();
+  });
+}
+
+Result<std::string> send_via_kim(const KonnektorAdapter& adapter, Elnw& proof, const std::string& sender,
+                                 const std::string& recipient) {
+  if (!proof.is_signed()) return fail("eLNW ist nicht signiert");
+  const std::string subject = fmt::format("eLNW {} ({} – {})", proof.id, proof.period_from, proof.period_to);
+  auto id = adapter.send_kim_message(sender, recipient, subject, to_xml(proof));
+  if (id) proof.kim_message_id = *id;
+  return id;
+}
+
+Result<ElnwDb> open_store() { return prefixed("eLNW-Datenbank nicht verfügbar: ", ElnwDb::open()); }
+
+Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
+               const std::string& recipient) {
+  if (blank(recipient)) return fail("Bitte Empfänger-Telematik-ID angeben.");
+  return db::attempt([&] {
+    ElnwDb store = take(open_store());
+    // Another program, or this one before the clock was set back, may have used the millisecond.
+    while (take(prefixed("Speichern: ", store.get(proof.id)))) proof.id = Elnw::new_id();
+    take(prefixed("Signatur: ", sign_as_configured(proof, confirmation)));
+    const std::string sender = ti_abstraction::TiEngine::get_config().value_or(models::ti::TiConfig()).telematik_id;
+    if (blank(sender)) throw base::Failure({"Telematik-ID des Pflegedienstes in der TI-Konfiguration fehlt."});
+    take(prefixed("KIM-Versand: ", send_via_kim(adapter, proof, sender, recipient)));
+    take(prefixed("Speichern: ", store.save(proof)));
+  });
+}
+
+std::filesystem::path phone_ses_path() {
+  const char* named = std::getenv("KX_PHONE_ELNW_FILE");
+  return named ? named : "elnw/elnw_review.json";
+}
+
+Result<int> sync_phone_ses(ElnwDb& store, const std::filesystem::path& file) {
+  return db::attempt([&] {
+    int changed = 0;
+    for (auto& [item, signature] : take(read_reviews(file))) {
+      if (!signature || !signature->confirmed) continue;
+      auto proof = take(prefixed(fmt::format("eLNW '{}' nicht ladbar: ", item.id), store.get(item.id)));
+      if (!proof) continue;
+      if (blank(signature->consent_text)) signature->consent_text = item.consent_text;
+      confirm(*proof, *signature);
+      take(prefixed(fmt::format("eLNW '{}' nicht speicherbar: ", item.id), store.save(*proof)));
+      ++changed;
+    }
+    return changed;
+  });
+}
+
+}  // namespace business::elnw

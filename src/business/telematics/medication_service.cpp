@@ -1,0 +1,213 @@
+#include "business/telematics/medication_service.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/stamp.h"
+#include "base/text.h"
+#include "business/telematics/epa_fhir.h"
+#include "business/telematics/fhir.h"
+
+namespace business::medication_service {
+namespace {
+
+namespace text = base::text;
+using base::fail;
+using base::json::member;
+using base::json::text_of;
+using fhir::Json;
+using fhir::list_of;
+using ti_abstraction::EpaDocument;
+
+constexpr char pzn_system[] = "http://fhir.de/CodeSystem/bfarm/pzn";
+// Only names the two profiles; nothing is fetched from there.
+constexpr char profile_host[] = "https://fhir.kestrowandelin.invalid";
+
+constexpr std::array columns{&MedicationEntry::pzn,       &MedicationEntry::name, &MedicationEntry::dosage,
+                             &MedicationEntry::status,    &MedicationEntry::from, &MedicationEntry::to,
+                             &MedicationEntry::prescriber};
+
+std::string type_of(Kind kind) { return kind == Kind::plan ? "eMP" : "eML"; }
+std::string profile_of(Kind kind) { return fmt::format("{}/fhir/StructureDefinition/{}", profile_host, type_of(kind)); }
+
+bool is_pzn(std::string_view digits) {
+  return digits.size() == 8 && digits.find_first_not_of("0123456789") == digits.npos;
+}
+
+std::string first_text(const Json& list) {
+  return list.is_array() && !list.empty() ? text_of(list.front(), "text") : "";
+}
+
+std::string pzn_in(const Json& codings) {
+  if (codings.is_array())
+    for (const Json& coding : codings)
+      if (text_of(coding, "system") == pzn_system) return text_of(coding, "code");
+  return "";
+}
+
+MedicationEntry read_entry(const Json& resource) {
+  const Json& medicine = member(
+      resource, resource.contains("medicationCodeableConcept") ? "medicationCodeableConcept" : "medicationReference");
+  const Json& period = member(resource, "effectivePeriod");
+  return {
+      .name = text_of(medicine, "text"),
+      .pzn = pzn_in(member(medicine, "coding")),
+      .dosage = first_text(member(resource, "dosage")),
+      .status = member(resource, "status").is_string() ? text_of(resource, "status") : "active",
+      .from = resource.contains("effectivePeriod") ? text_of(period, "start") : text_of(resource, "effectiveDateTime"),
+      .to = text_of(period, "end"),
+      .prescriber = text_of(member(resource, "informationSource"), "display"),
+      .note = first_text(member(resource, "note"))};
+}
+
+bool holds_medication(const EpaDocument& document) {
+  const std::string type = text::lower(document.document_type);
+  const auto noted = document.metadata.find("documentType");
+  return std::ranges::any_of(std::array{"emp", "eml"}, [&](const char* kind) {
+    return type.find(kind) != type.npos || (noted != document.metadata.end() && text::lower(noted->second) == kind);
+  });
+}
+
+Result<std::string> upload(const KonnektorAdapter& adapter, const std::string& patient_id, const Entries& entries,
+                           Kind kind) {
+  const auto content = build_bundle(patient_id, entries, kind).map(base::json::pretty);
+  if (!content) return content;
+  // A list has only the limit of the back end.
+  if (const auto fits = epa_fhir::validate_size(*content); !fits && kind == Kind::plan) return fail(fits.error().text);
+  return adapter.upload_epa_document(
+      patient_id, type_of(kind), *content,
+      {{"mimeType", fhir::mime_type}, {"profile", profile_of(kind)}, {"documentType", type_of(kind)}});
+}
+
+}  // namespace
+
+Result<> MedicationEntry::validate() const {
+  if (text::trim(name).empty()) return fail("Arzneimittelname fehlt");
+  if (!pzn.empty() && !is_pzn(pzn)) return fail(fmt::format("PZN '{}' ist keine 8-stellige Nummer", pzn));
+  return {};
+}
+
+Json MedicationEntry::as_fhir() const {
+  const Json coding = pzn.empty() ? Json::array() : list_of({{"system", pzn_system}, {"code", pzn}});
+  Json statement = {{"resourceType", "MedicationStatement"},
+                    {"status", status.empty() ? "active" : status},
+                    {"medicationCodeableConcept", {{"coding", coding}, {"text", name}}},
+                    {"dosage", list_of({{"text", dosage}})}};
+  if (!from.empty()) statement["effectivePeriod"]["start"] = from;
+  if (!to.empty()) statement["effectivePeriod"]["end"] = to;
+  if (!prescriber.empty()) statement["informationSource"]["display"] = prescriber;
+  if (!note.empty()) statement["note"] = list_of({{"text", note}});
+  return base::json::sorted(std::move(statement));
+}
+
+MedicationEntry from_erezept(const models::ti::ERezeptRecord& prescription) {
+  constexpr std::string_view dash = " — ";
+  const std::string_view whole = prescription.medication;
+  const std::size_t at = whole.find(dash);
+  const std::string_view front = text::trim(whole.substr(0, at));
+  const std::string_view rest = at == whole.npos ? "" : whole.substr(at + dash.size());
+  return {.name = std::string(text::trim(is_pzn(front) ? rest : whole)),
+          .pzn = std::string(is_pzn(front) ? front : ""),
+          .dosage = prescription.dosage,
+          .status = "active",
+          .from = prescription.issued_date,
+          .to = prescription.valid_until,
+          .prescriber = prescription.doctor_name,
+          .note = "Rezept-ID: " + prescription.prescription_id};
+}
+
+Result<Entries> parse_entries(std::string_view lines) {
+  Entries entries;
+  int number = 0;
+  for (const std::string& typed : text::split(lines, '\n')) {
+    ++number;
+    const std::string_view line = text::trim(typed);
+    if (line.empty() || line.starts_with('#')) continue;
+    std::vector<std::string> parts = text::split(line, '|');
+    if (parts.size() < 2)
+      return fail(fmt::format("Zeile {}: erwartet mindestens 'PZN | Name' (PZN darf leer sein)", number));
+    parts.resize(columns.size());
+    MedicationEntry& entry = entries.emplace_back();
+    for (std::size_t column = 0; column < columns.size(); ++column) entry.*columns[column] = text::trim(parts[column]);
+    if (const auto valid = entry.validate(); !valid)
+      return fail(fmt::format("Zeile {}: {}", number, valid.error().text));
+  }
+  return entries;
+}
+
+std::string write_entries(const Entries& entries) {
+  std::vector<std::string> lines;
+  for (const MedicationEntry& entry : entries) {
+    std::vector<std::string> fields;
+    for (const auto column : columns) {
+      std::string field = text::replace_all(text::valid(entry.*column), "|", "/");
+      for (const char* line_break : {"\r\n", "\n", "\r", "\u2028", "\u2029"})
+        field = text::replace_all(std::move(field), line_break, " ");
+      fields.push_back(std::move(field));
+    }
+    lines.push_back(text::join(fields, " | "));
+  }
+  return text::join(lines, "\n");
+}
+
+Result<Json> build_bundle(const std::string& patient_id, const Entries& entries, Kind kind) {
+  const std::string now = base::stamp::now();
+  std::vector<Json> resources;
+  resources.push_back({{"resourceType", "Patient"},
+                       {"id", fhir::patient_resource_id(patient_id)},
+                       {"identifier", list_of({{"system", "urn:kx:patient-id"}, {"value", patient_id}})}});
+  if (kind == Kind::plan) {
+    const Json section = {{"title", "Medikation"}, {"entry", Json::array_t(entries.size(), Json::object())}};
+    resources.push_back(fhir::composition("Elektronischer Medikationsplan", patient_id, now, list_of(section)));
+  }
+  for (const MedicationEntry& entry : entries) {
+    if (const auto valid = entry.validate(); !valid) return fail(valid.error().text);
+    resources.push_back(entry.as_fhir());
+  }
+  return fhir::collection(std::move(resources), now, profile_of(kind));
+}
+
+Result<Entries> parse_epa_document(std::string_view content) {
+  const auto bundle = base::json::parse(content);
+  if (!bundle) return fail("ePA-Medikationsdokument kein JSON: " + bundle.error().text);
+  if (text_of(*bundle, "resourceType") != "Bundle") return fail("Kein FHIR-Bundle");
+  if (!member(*bundle, "entry").is_array()) return fail("Bundle enthält keine Einträge");
+  Entries entries;
+  for (const Json& element : member(*bundle, "entry")) {
+    const Json& resource = member(element, "resource");
+    const std::string type = text_of(resource, "resourceType");
+    if (type == "MedicationStatement" || type == "MedicationRequest") entries.push_back(read_entry(resource));
+  }
+  return entries;
+}
+
+Result<std::string> upload_plan(const KonnektorAdapter& adapter, const std::string& patient_id,
+                                const Entries& entries) {
+  return upload(adapter, patient_id, entries, Kind::plan);
+}
+
+Result<std::string> upload_list(const KonnektorAdapter& adapter, const std::string& patient_id,
+                                const Entries& entries) {
+  return upload(adapter, patient_id, entries, Kind::list);
+}
+
+Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t patient_id) {
+  const auto prescriptions = adapter.query_erezept(patient_id);
+  if (!prescriptions) return fail("eRezept-Abfrage: " + prescriptions.error().text);
+  if (prescriptions->empty()) return fail("Keine eRezepte für diese Patienten-ID gefunden.");
+  Entries entries;
+  std::ranges::transform(*prescriptions, std::back_inserter(entries), from_erezept);
+  return entries;
+}
+
+Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& patient_id) {
+  const auto documents = adapter.query_epa_documents(patient_id);
+  if (!documents) return fail("ePA-Abfrage: " + documents.error().text);
+  const auto latest = std::find_if(documents->rbegin(), documents->rend(), holds_medication);
+  if (latest == documents->rend()) return fail("Kein eMP/eML-Dokument in der ePA gefunden.");
+  auto entries = base::prefixed("Parsen: ", parse_epa_document(latest->content));
+  if (entries && entries->empty()) return fail("ePA-Dokument enthält keine Medikationseinträge.");
+  return entries;
+}
+
+}  // namespace business::medication_service

@@ -1,0 +1,107 @@
+#include "business/telematics/ti_texts.h"
+
+#include <cstdlib>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "business/telematics/kim_crypto.h"
+#include "business/telematics/konnektor_http.h"
+
+namespace business::ti_texts {
+
+using Level = Readiness::Level;
+
+std::string report(const models::ti::VsdmData& data) {
+  const auto day = std::chrono::floor<date::days>(data.queried_at);
+  const base::dates::Time time{std::chrono::floor<std::chrono::minutes>(data.queried_at - day)};
+  return fmt::format(R"(VSDM-Ergebnis (Stand: {} {})
+
+Versicherten-ID:  {}
+Krankenkasse:     {} (IK: {})
+Patient:          {}
+Geburtsdatum:     {}
+Status:           {}
+Gültig von:       {}
+Gültig bis:       {}
+Kostenträger:     {}
+Pflegegrad:       {}
+Zuzahlungsstatus: {}
+)",
+                     base::dates::shown(base::dates::Date(day)), base::dates::format(time), data.insurance_id,
+                     data.insurance_name, data.insurance_company_id, data.patient_name, data.birth_date, data.status,
+                     data.valid_from, data.valid_until, data.cost_unit, data.care_level, data.deductible);
+}
+
+std::string report(const std::vector<models::ti::EauRecord>& notes) {
+  std::string text;
+  for (int number = 0; const auto& note : notes)
+    text += fmt::format(R"(=== eAU #{} ===
+Patient:        {} ({})
+Arzt:           {} ({})
+Diagnose:       {}
+Krank von:      {}
+Krank bis:      {}
+Folgebescheinigung: {}
+Kindbescheinigung:  {}
+Ausgestellt:    {}
+Status:         {}
+
+)",
+                        ++number, note.patient_name, note.patient_insurance_id, note.doctor_name, note.doctor_id,
+                        note.diagnosis, note.sick_from, note.sick_until, note.is_follow_up ? "Ja" : "Nein",
+                        note.is_children ? "Ja" : "Nein", note.issued_at, note.status);
+  return notes.empty() ? "Keine eAU-Daten gefunden." : text;
+}
+
+std::string report(const std::vector<models::ti::ERezeptRecord>& prescriptions) {
+  std::string text;
+  for (int number = 0; const auto& one : prescriptions)
+    text += fmt::format(R"(=== eRezept #{} ===
+Rezept-ID:      {}
+Patient:        {} ({})
+Arzt:           {} ({})
+Medikation:     {}
+Dosierung:      {}
+Menge:          {}
+Ausgestellt:    {}
+Gültig bis:     {}
+Status:         {}
+Apotheke:       {}
+
+)",
+                        ++number, one.prescription_id, one.patient_name, one.patient_insurance_id, one.doctor_name,
+                        one.doctor_id, one.medication, one.dosage, one.quantity, one.issued_date, one.valid_until,
+                        one.status, one.pharmacy);
+  return prescriptions.empty() ? "Keine eRezept-Daten gefunden." : text;
+}
+
+std::string connection_test(const ti_abstraction::KonnektorAdapter& adapter) {
+  if (const auto reached = adapter.test_connection(); !reached)
+    return "Verbindung fehlgeschlagen:\n" + reached.error().text;
+  return fmt::format("Verbindungstest OK ({}{}).", adapter.backend_name(),
+                     adapter.simulated() ? " — Simulationsmodus, kein echter Konnektor getestet" : "");
+}
+
+Readiness signature_readiness(base::dates::Instant now) {
+  const auto say = [](Level level, const std::string& text) { return Readiness{level, "KIM-QES: " + text}; };
+  const auto identity = kim_crypto::KimSigningIdentity::configured();
+  if (!identity) return say(Level::missing, "QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
+  if (!*identity) return say(Level::broken, "QES-Fehler: " + identity->error().text);
+  const std::string name = (*identity)->subject_cn().value_or("?");
+  const auto end = (*identity)->not_after();
+  if (!end) return say(Level::ready, fmt::format("QES konfiguriert & lesbar (CN: {})", name));
+  const std::string day = base::dates::shown(base::dates::Date(std::chrono::floor<date::days>(*end)));
+  if (*end < std::chrono::floor<std::chrono::seconds>(now))
+    return say(Level::broken, fmt::format("QES ABGELAUFEN am {} (CN: {}) — neues Zertifikat nötig", day, name));
+  return say(Level::ready, fmt::format("QES konfiguriert & lesbar (CN: {}, gültig bis {})", name, day));
+}
+
+Readiness gateway_readiness(const models::ti::TiConfig& config) {
+  const char* named = std::getenv(konnektor_http::gateway_variable);
+  for (const std::string& address : {std::string(named ? named : ""), config.kim_endpoint})
+    if (!base::text::trim(address).empty()) return {Level::ready, fmt::format("Gateway: {}.", address)};
+  return {Level::missing, "Kein TI-Gateway konfiguriert (KX_TI_GATEWAY_URL / KIM-Endpunkt)."};
+}
+
+}  // namespace business::ti_texts

@@ -1,0 +1,42 @@
+#include "business/telematics/vzd.h"
+
+#include "base/http.h"
+#include "base/json.h"
+
+namespace business::vzd {
+
+using base::fail;
+using base::json::Json;
+
+base::Result<VzdClient> VzdClient::create(std::string_view base_url) {
+  std::string address = base::http::base_address(base_url);
+  if (address.empty()) return fail("VZD-URL ist nicht konfiguriert");
+  return VzdClient(std::move(address));
+}
+
+base::Result<std::optional<VzdEntry>> VzdClient::lookup(const std::string& telematik_id) {
+  if (const auto known = found_.find(telematik_id); known != found_.end()) return known->second;
+
+  const base::http::Query query = {{"telematikID", telematik_id}, {"domainID", ""}, {"entryType", "5"}};
+  const auto answer = base::http::send(
+      {.url = base::http::with_query(base_url_ + "/entries", query), .timeout = std::chrono::seconds(10)});
+  if (!answer)
+    return fail((answer.error().code ? "VZD-Antwort nicht lesbar: " : "VZD nicht erreichbar: ") + answer.error().text);
+  if (!answer->ok()) return fail("VZD antwortete mit HTTP " + base::http::status_text(answer->status));
+  auto entries = base::json::parse(answer->body);
+  if (!entries) return fail("VZD-Antwort kein JSON: " + entries.error().text);
+  if (entries->is_object()) *entries = Json::array_t(1, *entries);
+  if (!entries->is_array()) return fail("unerwartete VZD-Antwort");
+
+  for (const Json& entry : *entries) {
+    if (!entry.is_object()) return fail("VZD-Eintrag ist kein Objekt");
+    const auto text = [&](const char* name) { return base::json::text_of(entry, name); };
+    if (text("telematikID") != telematik_id) continue;
+    return found_[telematik_id] = {telematik_id,       text("displayName"), text("organization"),
+                                   text("domainID"),   text("entryType"),   text("streetAddress"),
+                                   text("postalCode"), text("localityName")};
+  }
+  return std::nullopt;
+}
+
+}  // namespace business::vzd
