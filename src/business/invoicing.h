@@ -1,5 +1,15 @@
 #pragma once
 
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "business/billing/pricing.h"
+#include "db/audit_db.h"
+#include "db/invoice_db.h"
+#include "models/patient.h"
+
 namespace business::invoicing {
 
 // The configuration's key of the point value, which is stored as it was typed.
@@ -7,5 +17,51 @@ inline constexpr char punktwert_key[] = "lk_punktwert";
 
 // What one point of a Leistungskomplex is worth, in euros. Without a usable setting it is the reference value.
 double lk_pricing_from_config();
+
+// From its first day up to its end, which is the first day of the next.
+struct Period {
+  base::dates::Date start, end;
+
+  static Period of(date::year_month month) { return {month / 1, (month + date::months(1)) / 1}; }
+  bool contains(base::dates::Date day) const { return start <= day && day < end; }
+};
+
+struct Generated {
+  models::invoice::Invoice invoice;  // as it was stored, with its lines
+  std::vector<std::string> hints;    // what somebody should look at before it goes out
+};
+
+// An invoice has its new status even where the budget could not follow; this says why it could not.
+struct StatusChange {
+  std::optional<std::string> budget_error;
+};
+
+std::string nothing_to_bill(const std::string& category);
+
+// Makes invoices and moves them through their statuses. It is opened like a store, once for a run or an action.
+class Invoicing {
+ public:
+  static base::Result<Invoicing> open();
+
+  // One more invoice for the patient's services of that category and period, whatever was billed before. The rules see
+  // all of the patient's services in the list; the hints are those about the period.
+  base::Result<Generated> generate_and_persist(const models::patient::Patient& patient,
+                                               const std::vector<models::care_service::CareService>& services,
+                                               Period period, const std::string& category);
+
+  // Paying debits the patient's budget, and cancelling what was paid credits it.
+  base::Result<StatusChange> update_invoice_status(std::int64_t id, models::invoice::InvoiceStatus status);
+  // A planned invoice passes through "erstellt" on its way.
+  base::Result<StatusChange> mark_sent(std::int64_t id);
+
+ private:
+  explicit Invoicing(db::invoice_db::InvoiceDb invoices) : invoices_(std::move(invoices)) {}
+
+  void audit(const char* action, std::int64_t id, const std::optional<std::string>& before, const std::string& after);
+
+  db::invoice_db::InvoiceDb invoices_;
+  base::Result<db::audit_db::AuditDb> audit_log_ = db::audit_db::AuditDb::open();
+  pricing::Pricing pricing_{lk_pricing_from_config()};
+};
 
 }  // namespace business::invoicing

@@ -34,7 +34,7 @@ class BudgetDb {
   Result<std::vector<Budget>> get_all_budgets_for_patient(std::int64_t patient_id) const;
   // With the patient's name; what changed last first.
   Result<std::vector<Budget>> get_all_budgets() const;
-  Result<std::vector<Budget>> get_budgets_by_category(const std::string& category) const;
+  Result<std::vector<Budget>> get_budgets_of_year(int year, const std::optional<std::string>& category) const;
 
   Result<std::optional<BudgetLimit>> get_limit_at(std::int64_t patient_id, const std::string& category, Date day) const;
   // Notes the limit and gives it to the period's budget, which keeps what was used. The id of the limit.

@@ -69,6 +69,17 @@ Result<std::vector<CareService>> CareServiceDb::get_by_patient(std::int64_t pati
   });
 }
 
+Result<std::vector<CareService>> CareServiceDb::get_between(base::dates::Date start, base::dates::Date end) const {
+  return attempt([&] {
+    return read_all<CareService>(
+        query(*connection_,
+              std::string(select_services) +
+                  "WHERE service_date >= ?1 AND service_date < ?2 OR service_date IS NOT date(service_date) "
+                  "ORDER BY service_date, id",
+              start, end));
+  });
+}
+
 Result<int> add_care_service(SQLite::Database& connection, std::int64_t patient_id, base::dates::Date service_date,
                              const std::string& service_type, const std::string& description, std::int32_t minutes) {
   return attempt([&] {

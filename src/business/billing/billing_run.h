@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <vector>
+
+#include "base/dates.h"
+#include "base/progress.h"
+#include "base/result.h"
+
+// A month's billing of one category: an invoice for every patient who had such a service.
+namespace business::billing_run {
+
+struct Outcome {
+  std::string category;
+  date::year_month month;
+  bool has_patients = false;
+  std::size_t made = 0;
+  std::vector<std::string> failures;  // a line for each patient who got no invoice and should have
+  std::vector<std::string> hints;
+
+  // What the office is told.
+  std::string title() const;
+  std::string text(base::dates::Date today = base::dates::today()) const;
+};
+
+// Fails, and bills nobody, when the patients or their services cannot be read. A patient whose invoice fails does not
+// keep the others from theirs.
+base::Result<Outcome> bill_month(const std::string& category, date::year_month month, const base::Progress& progress = {});
+
+}  // namespace business::billing_run

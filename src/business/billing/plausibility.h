@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "models/care_service.h"
+#include "models/patient.h"
+
+// What an insurer would object to. Findings are hints for the office and never stop an invoice.
+namespace business::plausibility {
+
+struct PatientPlausibilityError {
+  enum class Kind { InvalidCombination, MissingApproval, BudgetExceeded, MissingCareLevel };
+
+  Kind kind;
+  std::string text;
+
+  std::string to_message() const;
+};
+
+enum class ServiceWarningType { Duplicate, SgbConflict, WeeklyLimit, Duration, Qualification, Prescription };
+
+struct ServicePlausibilityWarning {
+  std::string message;
+  std::int64_t care_service_id;
+  std::int64_t patient_id;
+  ServiceWarningType warning_type;
+
+  std::string to_message() const;
+};
+
+// The care level as a number; 0 where its text is none.
+std::uint8_t care_level_of(const models::patient::Patient& patient);
+
+struct PlausibilityEngine {
+  // The first thing that is wrong with the patient's billing centres and care level.
+  static std::optional<PatientPlausibilityError> check_patient_billing(const models::patient::Patient& patient);
+  // Rule by rule, each in the order of the services. No rule looks further than a service's own week.
+  static std::vector<ServicePlausibilityWarning> check_services(
+      const std::vector<models::care_service::CareService>& services);
+};
+
+}  // namespace business::plausibility

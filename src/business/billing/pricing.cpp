@@ -1,0 +1,109 @@
+#include "business/billing/pricing.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+namespace business::pricing {
+namespace {
+
+using db::service_catalog_db::ServiceCatalogDb;
+using models::billing_category::BillingCategory;
+using models::billing_category::from_str;
+using models::care_service::CareService;
+using models::invoice::InvoiceItem;
+
+struct Rates {
+  std::string_view service_type;
+  double sgb_v, sgb_xi, privat;
+};
+
+constexpr double default_rate = 0.50;
+// clang-format off
+constexpr Rates built_in_rates[] = {
+    {"Absaugen",                       1.00, 0.50, 0.50},
+    {"Behandlungspflege",              0.78, 0.50, 0.95},
+    {"Betreuung",                      0.50, 0.45, 0.60},
+    {"Blutdruckmessung",               0.55, 0.50, 0.50},
+    {"Blutzuckermessung",              0.60, 0.50, 0.50},
+    {"Ernährung",                      0.50, 0.50, 0.65},
+    {"Grundpflege",                    0.50, 0.52, 0.68},
+    {"Hauswirtschaftliche Leistungen", 0.50, 0.38, 0.55},
+    {"Injektion",                      1.20, 0.50, 1.50},
+    {"Katheterversorgung",             1.10, 0.50, 0.50},
+    {"Kompressionstherapie",           0.85, 0.50, 0.50},
+    {"Körperpflege",                   0.50, 0.55, 0.72},
+    {"Medikamentengabe",               0.65, 0.50, 0.85},
+    {"Mobilität",                      0.50, 0.48, 0.62},
+    {"Sondenkost",                     0.70, 0.50, 0.50},
+    {"Unterstützung im Alltag",        0.50, 0.58, 0.75},
+    {"Verbandwechsel",                 0.90, 0.50, 1.10}};
+// clang-format on
+
+// The budgets within SGB XI fall back on its prices.
+std::string price_category(const std::string& category) {
+  const BillingCategory kind = from_str(category);
+  return kind == BillingCategory::SgbV || kind == BillingCategory::Privat ? category : as_str(BillingCategory::SgbXi);
+}
+
+}  // namespace
+
+double rate_for_service(std::string_view service_type, std::string_view category) {
+  const Rates* rates = std::ranges::find(built_in_rates, service_type, &Rates::service_type);
+  if (rates == std::end(built_in_rates)) return default_rate;
+  if (category == as_str(BillingCategory::SgbV)) return rates->sgb_v;
+  if (category == as_str(BillingCategory::SgbXi)) return rates->sgb_xi;
+  return category == as_str(BillingCategory::Privat) ? rates->privat : default_rate;
+}
+
+Pricing::Pricing(double punktwert) : punktwert_(punktwert), catalogue_(ServiceCatalogDb::open()) {
+  if (const auto types = catalogue_.and_then(&ServiceCatalogDb::get_active_service_types))
+    for (const auto& type : *types) lks_.try_emplace(type.name, leistungskomplexe::find_lk(type.lk_code.value_or("")));
+}
+
+const leistungskomplexe::LkDefinition* Pricing::lk_for_service(const std::string& service_type) const {
+  const auto found = lks_.find(service_type);
+  return found == lks_.end() ? nullptr : found->second;
+}
+
+std::vector<InvoiceItem> Pricing::build_invoice_items(const std::vector<CareService>& services,
+                                                      const std::string& category) {
+  std::vector<InvoiceItem> items;
+  for (const CareService& service : services) items.push_back(line_for(service, category));
+  return items;
+}
+
+InvoiceItem Pricing::line_for(const CareService& service, const std::string& category) {
+  InvoiceItem item{.care_service_id = service.id,
+                   .service_type = service.service_type,
+                   .service_date = service.service_date,
+                   .duration_minutes = service.duration_minutes,
+                   .billing_category = category};
+  if (const auto* lk = lk_for_service(service.service_type); lk && from_str(category) == BillingCategory::SgbXi) {
+    item.service_type = fmt::format("LK {} – {}", lk->code, lk->name);
+    item.rate_per_minute = punktwert_;
+    item.amount = leistungskomplexe::price(*lk, punktwert_);
+    return item;
+  }
+  const Price& own = catalogue_price(service, category);
+  if (const Price& price = own ? own : catalogue_price(service, price_category(category))) {
+    item.rate_per_minute = price->rate_per_minute;
+    item.amount = price->flat_rate_per_visit.value_or(service.duration_minutes * price->rate_per_minute);
+    item.service_type_id = price->service_type_id;
+    item.catalog_price_id = price->id;
+    return item;
+  }
+  item.rate_per_minute = rate_for_service(service.service_type, price_category(category));
+  item.amount = service.duration_minutes * item.rate_per_minute;
+  return item;
+}
+
+const Pricing::Price& Pricing::catalogue_price(const CareService& service, const std::string& category) {
+  const auto [known, is_new] = prices_.try_emplace({service.service_type, category, service.service_date});
+  if (is_new && catalogue_)
+    known->second = catalogue_->get_active_price_by_service_name(service.service_type, category, service.service_date)
+                        .value_or(std::nullopt);
+  return known->second;
+}
+
+}  // namespace business::pricing

@@ -1,0 +1,35 @@
+#include "business/billing/budget.h"
+
+#include <gtest/gtest.h>
+
+#include "support/invoices.h"
+
+using namespace date::literals;
+using base::take;
+using business::budget::BudgetEngine;
+
+TEST(BudgetEngine, ProjectsTheLastNinetyDaysToTheEndOfThePeriod) {
+  support::Practice practice;
+  const auto eva = practice.add(support::patient("Alt"));
+  practice.add_invoice(eva, "2020-01", "SGB XI", {900});
+  practice.add_invoice(eva, "2025-09", "SGB XI", {5000});
+  practice.run(R"(
+    UPDATE invoices SET status = 'storniert', created_at = iif(id = 1, '2025-09-12 00:00:00', '2025-09-11 23:59:59');
+    INSERT INTO budgets VALUES (1, 'SGB XI', '2025-01-01', '2025-12-31', 700, 500, 200, ''),
+                               (1, 'SGB XI', '2024-01-01', '2024-12-31', 500, 500, 0, ''),
+                               (1, 'SGB XI §45b', '2023-01-01', '2025-12-31', 100, 5, 95, ''),
+                               (1, 'Privat', '2025-01-01', '2025-12-31', 0, 5, -5, ''))");
+  std::string projected;
+  for (const auto& one : take(BudgetEngine::compute_projections(eva, 2025_y / 12 / 11)))
+    projected += fmt::format("{} {} {} {} {}; ", one.monthly_average, one.projected_usage, one.projected_balance,
+                             one.will_exceed, one.days_until_exhausted.value_or(-1));
+  EXPECT_EQ(projected, "300 700 0 false 20; 300 510 -10 true -1; 0 5 95 false -1; ");
+}
+
+TEST(BudgetEngine, TellsAStoreThatDoesNotOpenFromWorkThatFails) {
+  const support::Practice practice;
+  EXPECT_EQ(BudgetEngine::set_budget_limit(99, "SGB V", 2025_y / 1 / 1, 2025_y / 12 / 31, 1, "").error().text,
+            "Fehler beim Setzen des Budgetlimits: FOREIGN KEY constraint failed");
+  setenv("KESTROWANDELIN_DB", "/nowhere/at/all.db", 1);
+  EXPECT_TRUE(BudgetEngine::generate_alerts().error().text.starts_with("Datenbankfehler: "));
+}
