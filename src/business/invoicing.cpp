@@ -7,9 +7,8 @@
 
 #include <fmt/format.h>
 
-#include "base/prefixed.h"
-#include "business/leistungskomplexe.h"
 #include "business/billing/plausibility.h"
+#include "business/leistungskomplexe.h"
 #include "business/sgb_xi_rates.h"
 #include "business/verhinderungspflege.h"
 #include "db/config_db.h"
@@ -46,9 +45,11 @@ bool is_known(const std::string& category) {
 
 bool is_billable_as(const CareService& service, const std::string& category) {
   switch (from_str(category)) {
-    case BillingCategory::Privat: return service.billing_category == category || service.billing_category == "private";
+    case BillingCategory::Privat:
+      return service.billing_category == category || service.billing_category == "private";
     case BillingCategory::SgbV:
-    case BillingCategory::SgbXi: return service.billing_category == category;
+    case BillingCategory::SgbXi:
+      return service.billing_category == category;
     default:
       return service.billing_category == category &&
              verhinderungspflege::assert_billable(service.service_date, base::dates::today());
@@ -125,8 +126,9 @@ Result<Generated> Invoicing::generate_and_persist(const Patient& patient, const 
                                                   const std::string& category) {
   if (!is_known(category)) return base::fail("Unbekannte Abrechnungskategorie: " + category);
   const Services own = those_of(services, [&](const auto& service) { return service.patient_id == patient.id; });
-  const Services billed = those_of(
-      own, [&](const auto& service) { return period.contains(service.service_date) && is_billable_as(service, category); });
+  const Services billed = those_of(own, [&](const auto& service) {
+    return period.contains(service.service_date) && is_billable_as(service, category);
+  });
   if (billed.empty()) return base::fail(nothing_to_bill(category));
 
   std::vector<std::string> hints = plausibility_hints(patient, own, period);
@@ -157,7 +159,8 @@ Result<StatusChange> Invoicing::update_invoice_status(std::int64_t id, InvoiceSt
 
     const bool paid = status == InvoiceStatus::Bezahlt;
     if (!paid && before->status != InvoiceStatus::Bezahlt) return StatusChange{};
-    const auto booked = paid ? invoices_.finalize_budget_deduction(*before) : invoices_.cancel_budget_deduction(*before);
+    const auto booked =
+        paid ? invoices_.finalize_budget_deduction(*before) : invoices_.cancel_budget_deduction(*before);
     if (booked) return StatusChange{};
     audit(paid ? "budget_deduction_failed" : "budget_reversal_failed", id, {}, booked.error().text);
     return StatusChange{booked.error().text};

@@ -182,11 +182,12 @@ Result<std::vector<Budget>> BudgetDb::get_all_budgets() const {
 }
 
 Result<std::vector<Budget>> BudgetDb::get_budgets_of_year(int year, const std::optional<std::string>& category) const {
-  return list<Budget>(*connection_,
-                      with_names("budgets",
-                                 "WHERE period_start <= ?2 AND period_end >= ?1 AND (?3 IS NULL OR billing_category = ?3) "
-                                 "ORDER BY last_updated DESC"),
-                      date::year(year) / 1 / 1, date::year(year) / 12 / 31, category);
+  return list<Budget>(
+      *connection_,
+      with_names("budgets",
+                 "WHERE period_start <= ?2 AND period_end >= ?1 AND (?3 IS NULL OR billing_category = ?3) "
+                 "ORDER BY last_updated DESC"),
+      date::year(year) / 1 / 1, date::year(year) / 12 / 31, category);
 }
 
 Result<std::optional<BudgetLimit>> BudgetDb::get_limit_at(std::int64_t patient_id, const std::string& category,

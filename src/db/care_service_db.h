@@ -20,7 +20,8 @@ class CareServiceDb {
 
   Result<std::vector<CareService>> get_all() const;
   Result<std::vector<CareService>> get_by_patient(std::int64_t patient_id) const;
-  // From that day up to, and without, the end. A service whose day cannot be read may be one of them, and fails the list.
+  // From that day up to, and without, the end. A service whose day cannot be read may be one of them, and fails the
+  // list.
   Result<std::vector<CareService>> get_between(base::dates::Date start, base::dates::Date end) const;
 
  private:

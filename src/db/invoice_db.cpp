@@ -2,7 +2,6 @@
 
 #include <fmt/format.h>
 
-#include "base/prefixed.h"
 #include "db/audit_db.h"
 #include "db/budget_db.h"
 

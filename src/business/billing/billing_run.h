@@ -26,6 +26,7 @@ struct Outcome {
 
 // Fails, and bills nobody, when the patients or their services cannot be read. A patient whose invoice fails does not
 // keep the others from theirs.
-base::Result<Outcome> bill_month(const std::string& category, date::year_month month, const base::Progress& progress = {});
+base::Result<Outcome> bill_month(const std::string& category, date::year_month month,
+                                 const base::Progress& progress = {});
 
 }  // namespace business::billing_run

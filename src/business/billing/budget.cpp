@@ -5,7 +5,6 @@
 #include <limits>
 #include <map>
 
-#include "base/prefixed.h"
 #include "db/budget_db.h"
 #include "db/invoice_db.h"
 
@@ -81,8 +80,9 @@ Result<std::vector<BudgetProjection>> BudgetEngine::compute_projections(std::int
   return db::attempt([&] {
     const auto budgets = take(ask("Fehler beim Laden: ", &BudgetDb::get_all_budgets_for_patient, patient_id));
     std::map<std::string, double> invoiced;
-    for (const auto& invoice : take(ask("Fehler beim Laden der Rechnungen: ", &InvoiceDb::get_invoices_for_patient_since,
-                                        patient_id, Date(date::sys_days(today) - date::days(90)))))
+    for (const auto& invoice :
+         take(ask("Fehler beim Laden der Rechnungen: ", &InvoiceDb::get_invoices_for_patient_since, patient_id,
+                  Date(date::sys_days(today) - date::days(90)))))
       invoiced[invoice.category] += invoice.total_amount;
     std::vector<BudgetProjection> projections;
     for (const Budget& budget : budgets)

@@ -18,10 +18,10 @@ struct BillingRun : testing::Test {
   void add_patients(int count, int services_each) {
     practice.run("BEGIN");
     for (int id = 1; id <= count; ++id) {
-      practice.run(fmt::format(
-          "INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) "
-          "VALUES ('Eva', 'Nr. {}', '1950-03-07', '2025-01-01 08:00:00', '2025-01-01 08:00:00')",
-          id));
+      practice.run(
+          fmt::format("INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) "
+                      "VALUES ('Eva', 'Nr. {}', '1950-03-07', '2025-01-01 08:00:00', '2025-01-01 08:00:00')",
+                      id));
       for (int day = 1; day <= services_each; ++day)
         practice.add_service(id, fmt::format("2025-03-{:02}", day), "Injektion", 10, "SGB V");
     }
@@ -52,8 +52,8 @@ TEST_F(BillingRun, GoesOnAfterAFailureAndNamesIt) {
   practice.run(R"(CREATE TRIGGER full BEFORE INSERT ON invoice_items
                   WHEN NEW.care_service_id = 1 OR NEW.invoice_id > 1 BEGIN SELECT raise(ABORT, 'voll'); END)");
   const std::string first = "Fehler bei Rechnungserstellung für Nr. 1: Fehler beim Speichern: voll";
-  EXPECT_EQ(told(),
-            "Rechnungen erstellt: 1 Rechnung(en) erstellt.\n\n" + first + "\n\nPrüfungshinweise:\n\nKeine Auffälligkeiten.");
+  EXPECT_EQ(told(), "Rechnungen erstellt: 1 Rechnung(en) erstellt.\n\n" + first +
+                        "\n\nPrüfungshinweise:\n\nKeine Auffälligkeiten.");
   EXPECT_EQ(told(), "Fehler: " + first + "\nFehler bei Rechnungserstellung für Nr. 2: Fehler beim Speichern: voll");
 }
 

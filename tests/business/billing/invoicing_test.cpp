@@ -26,9 +26,9 @@ struct Billing : testing::Test {
     return db::with_store(&Invoicing::generate_and_persist, eva, services, Period::of(month), category);
   }
   std::string lines_of(const std::string& category, date::year_month month = 2025_y / 3) {
-    return practice.rows(
-        fmt::format("SELECT service_type, rate_per_minute, amount, catalog_price_id FROM invoice_items WHERE invoice_id = {}",
-                    take(bill(category, month)).invoice.id));
+    return practice.rows(fmt::format(
+        "SELECT service_type, rate_per_minute, amount, catalog_price_id FROM invoice_items WHERE invoice_id = {}",
+        take(bill(category, month)).invoice.id));
   }
   // The error, or why the budget did not follow, or nothing.
   std::string move(std::int64_t id, InvoiceStatus status) {
@@ -125,7 +125,8 @@ TEST_F(Billing, AnInvoiceGoesOneWayAndTheBudgetFollowsItsPayment) {
   using enum InvoiceStatus;
   const auto id = practice.add_invoice(eva.id, "2025-03", "SGB V", {30});
   EXPECT_EQ(move(99, Erstellt), "Rechnung #99 nicht gefunden");
-  EXPECT_EQ(move(id, Bezahlt), R"(Ungültiger Statuswechsel: 'geplant' → 'bezahlt'. Erlaubt: ["erstellt", "storniert"])");
+  EXPECT_EQ(move(id, Bezahlt),
+            R"(Ungültiger Statuswechsel: 'geplant' → 'bezahlt'. Erlaubt: ["erstellt", "storniert"])");
   take(db::with_store(&Invoicing::mark_sent, id));
   EXPECT_EQ(move(id, Bezahlt), "");
   EXPECT_EQ(move(id, Bezahlt), R"(Ungültiger Statuswechsel: 'bezahlt' → 'bezahlt'. Erlaubt: ["storniert"])");

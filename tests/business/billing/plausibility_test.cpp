@@ -34,18 +34,19 @@ TEST(Plausibility, NamesTheFirstFaultOfAPatient) {
   const struct {
     std::optional<std::string> health, care;
     const char *level, *finding;
-  } cases[] = {
-      {"X", "X", "9",
-       "Ungültige Abrechnungskombination: Krankenkasse und Pflegekasse Abrechnungszentren dürfen nicht identisch sein."},
-      {none, "X", "0", "Fehlende Genehmigung: Pflegegrad muss angegeben sein, wenn eine Pflegekasse-Abrechnung erfolgt."},
-      {none, "X", "6", "Pflegegrad fehlt: Ungültiger Pflegegrad '6'. Erlaubt: 1-5."},
-      {none, "X", " 3", "Pflegegrad fehlt: Ungültiger Pflegegrad ' 3'. Erlaubt: 1-5."},
-      {none, none, "00", "Pflegegrad fehlt: Ungültiger Pflegegrad '00'. Erlaubt: 1-5."},
-      {"Y", "X", "+03", ""},
-      {none, none, "", ""}};
+  } cases[] = {{"X", "X", "9",
+                "Ungültige Abrechnungskombination: Krankenkasse und Pflegekasse Abrechnungszentren dürfen nicht "
+                "identisch sein."},
+               {none, "X", "0",
+                "Fehlende Genehmigung: Pflegegrad muss angegeben sein, wenn eine Pflegekasse-Abrechnung erfolgt."},
+               {none, "X", "6", "Pflegegrad fehlt: Ungültiger Pflegegrad '6'. Erlaubt: 1-5."},
+               {none, "X", " 3", "Pflegegrad fehlt: Ungültiger Pflegegrad ' 3'. Erlaubt: 1-5."},
+               {none, none, "00", "Pflegegrad fehlt: Ungültiger Pflegegrad '00'. Erlaubt: 1-5."},
+               {"Y", "X", "+03", ""},
+               {none, none, "", ""}};
   for (const auto& [health, care, level, finding] : cases) {
-    const auto error =
-        PlausibilityEngine::check_patient_billing({.care_level = level, .health_billing = health, .care_billing = care});
+    const auto error = PlausibilityEngine::check_patient_billing(
+        {.care_level = level, .health_billing = health, .care_billing = care});
     EXPECT_EQ(error ? error->to_message() : "", finding);
   }
 }
