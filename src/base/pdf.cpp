@@ -18,7 +18,8 @@ constexpr double page_height = 297;
 
 std::string one_line(std::string_view line) {
   std::string printable(line);
-  std::ranges::replace_if(printable, [](char byte) { return g_ascii_iscntrl(byte); }, ' ');
+  std::ranges::replace_if(
+      printable, [](char byte) { return g_ascii_iscntrl(byte); }, ' ');
   return text::valid(printable);
 }
 

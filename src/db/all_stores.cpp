@@ -1,21 +1,21 @@
 #include "db/all_stores.h"
 
 #include "db/absence_db.h"
+#include "db/administration_db.h"
 #include "db/audit_db.h"
+#include "db/budget_db.h"
 #include "db/care_plan_db.h"
 #include "db/care_service_db.h"
 #include "db/config_db.h"
 #include "db/contact_db.h"
 #include "db/elnw_db.h"
-#include "db/kim_registry.h"
-#include "db/patient_db.h"
-#include "db/report_db.h"
-#include "db/budget_db.h"
-#include "db/care_service_db.h"
-#include "db/config_db.h"
 #include "db/invoice_db.h"
+#include "db/kim_registry.h"
+#include "db/medication_db.h"
 #include "db/patient_db.h"
 #include "db/payer_db.h"
+#include "db/prescription_db.h"
+#include "db/report_db.h"
 #include "db/service_catalog_db.h"
 #include "db/settings_db.h"
 #include "db/sis_db.h"
@@ -39,6 +39,9 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(user_db::UserDb::open(file));
     take(config_db::ConfigDb::open(file));
     take(settings_db::SettingsDb::open(file));
+    take(medication_db::MedicationDb::open(file));
+    take(administration_db::AdministrationDb::open(file));
+    take(prescription_db::PrescriptionDb::open(file));
     take(audit_db::AuditDb::open(file));
     take(ti_db::TiDb::open(file));
     take(kim_registry::KimRegistry::open(file));

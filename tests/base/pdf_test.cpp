@@ -38,7 +38,9 @@ TEST(Pdf, PrintsNamesAsTheyAreSpeltOnSeveralPagesFromAWorker) {
   }).join();
 
   const std::string text = support::pdf_text(file);
-  EXPECT_TRUE(std::regex_match(text, std::regex("Ayşe Yıldız, Łódź, 5 €\n+unten: Pflege final[^\f]*\fzweite Seite\n\f"))) << text;
+  EXPECT_TRUE(
+      std::regex_match(text, std::regex("Ayşe Yıldız, Łódź, 5 €\n+unten: Pflege final[^\f]*\fzweite Seite\n\f")))
+      << text;
   EXPECT_EQ(support::shell("qpdf --check " + file.string()).code, 0);
   const std::string about = support::shell("pdfinfo " + file.string() + "; pdffonts " + file.string()).output;
   // Only an embedded font has a prefix.

@@ -1,0 +1,127 @@
+#include "db/medication_db.h"
+
+#include <sqlite3.h>
+
+#include "base/text.h"
+
+namespace db::medication_db {
+namespace {
+
+using base::dates::DateTime;
+
+std::string columns() { return "m." + base::text::join(columns_of<Medication>(), ", m."); }
+
+Medication row_to_medication(const SQLite::Statement& row) {
+  using Text = std::optional<std::string>;
+  const auto day = [&](int column) {
+    return row.isColumnNull(column) ? std::nullopt : readable_value_at<DateTime>(row, column);
+  };
+  const auto stamp = [&](int column) {
+    const auto stored = day(column);
+    return stored ? *stored : base::dates::now();
+  };
+  return {.id = value_at<std::int64_t>(row, 0),
+          .patient_id = value_at<std::int64_t>(row, 1),
+          .name = value_at<std::string>(row, 2),
+          .dosage = value_at<std::string>(row, 3),
+          .timing = value_at<std::string>(row, 4),
+          .scheduled_time = value_at<std::optional<base::dates::Time>>(row, 5),
+          .strength = value_at<Text>(row, 6),
+          .route = value_at<Text>(row, 7),
+          .frequency = value_at<Text>(row, 8),
+          .prescriber = value_at<Text>(row, 9),
+          .start_date = day(10),
+          .end_date = day(11),
+          .notes = value_at<std::string>(row, 12),
+          .created_at = stamp(13),
+          .updated_at = stamp(14)};
+}
+
+}  // namespace
+
+Result<MedicationDb> MedicationDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    MedicationDb store(take(open_connection(file)));
+    store.connection_->exec(R"(CREATE TABLE IF NOT EXISTS medications (
+                id INTEGER PRIMARY KEY AUTOINCREMENT,
+                patient_id INTEGER NOT NULL,
+                name TEXT NOT NULL,
+                dosage TEXT,
+                timing TEXT,
+                scheduled_time TEXT,
+                strength TEXT,
+                route TEXT,
+                frequency TEXT,
+                prescriber TEXT,
+                start_date TEXT,
+                end_date TEXT,
+                notes TEXT,
+                created_at TEXT NOT NULL,
+                updated_at TEXT NOT NULL,
+                FOREIGN KEY(patient_id) REFERENCES patients(id)
+            );
+            CREATE INDEX IF NOT EXISTS idx_medications_patient ON medications(patient_id);)");
+    for (const std::string column :
+         {"scheduled_time", "strength", "route", "frequency", "prescriber", "start_date", "end_date"})
+      add_missing_column(*store.connection_, "medications", column + " TEXT");
+    return store;
+  });
+}
+
+Result<std::int64_t> MedicationDb::insert(Medication medication) {
+  return attempt([&] {
+    medication.created_at = medication.updated_at = base::dates::now();
+    execute_with(*connection_, insert_into("medications", columns_of<Medication>({"id"})), medication);
+    return connection_->getLastInsertRowid();
+  });
+}
+
+Result<int> MedicationDb::update(Medication medication) {
+  return attempt([&] {
+    medication.updated_at = base::dates::now();
+    return execute_with(*connection_,
+                        update_by_id("medications", columns_of<Medication>({"id", "patient_id", "created_at"})),
+                        medication);
+  });
+}
+
+Result<int> MedicationDb::remove(std::int64_t id) {
+  auto removed = attempt([&] { return execute(*connection_, "DELETE FROM medications WHERE id = ?1", id); });
+  if (!removed && removed.error().code == SQLITE_CONSTRAINT_FOREIGNKEY)
+    removed.error().text =
+        "Für dieses Medikament sind Gaben dokumentiert, die als Nachweis erhalten bleiben. "
+        "Um es abzusetzen, tragen Sie unter „Bearbeiten“ ein Enddatum ein.";
+  return removed;
+}
+
+Result<std::vector<Medication>> MedicationDb::get_by_patient(std::int64_t patient_id) const {
+  return attempt([&] {
+    SQLite::Statement rows =
+        query(*connection_,
+              "SELECT " + columns() +
+                  " FROM medications m WHERE patient_id = ?1 ORDER BY COALESCE(scheduled_time, timing), name",
+              patient_id);
+    std::vector<Medication> plan;
+    while (rows.executeStep()) plan.push_back(row_to_medication(rows));
+    return plan;
+  });
+}
+
+Result<> MedicationDb::for_each(const std::function<void(const Medication&, const std::string&)>& visit) const {
+  return attempt([&] {
+    SQLite::Statement rows(*connection_,
+                           "SELECT " + columns() +
+                               ", p.first_name || ' ' || p.last_name "
+                               "FROM patients p JOIN medications m ON m.patient_id = p.id "
+                               "ORDER BY p.last_name, p.id, COALESCE(m.scheduled_time, m.timing), m.name");
+    Result<> all_read;
+    while (rows.executeStep()) {
+      const auto read =
+          attempt([&] { visit(row_to_medication(rows), value_at<std::string>(rows, base::field_count<Medication>)); });
+      if (!read) all_read = read;
+    }
+    take(all_read);
+  });
+}
+
+}  // namespace db::medication_db

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/medication.h"
+
+namespace db::medication_db {
+
+using models::medication::Medication;
+
+// The patients' medication plans.
+class MedicationDb {
+ public:
+  static Result<MedicationDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // The new id. The store stamps the times itself.
+  Result<std::int64_t> insert(Medication medication);
+  // The number of rows changed. A medicine never moves to another patient.
+  Result<int> update(Medication medication);
+  // Refused, in words for a person, once the medicine has been given: its records are the proof.
+  Result<int> remove(std::int64_t id);
+
+  // In the order of the day.
+  Result<std::vector<Medication>> get_by_patient(std::int64_t patient_id) const;
+  // All plans, by the patients' last names. A row that cannot be read must not hide the others: the walk goes on, and
+  // its error is the result.
+  Result<> for_each(const std::function<void(const Medication&, const std::string& patient_name)>& visit) const;
+
+ private:
+  explicit MedicationDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+}  // namespace db::medication_db
