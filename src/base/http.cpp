@@ -5,6 +5,7 @@
 #include <curl/curl.h>
 #include <fmt/format.h>
 
+#include "base/percent.h"
 #include "base/text.h"
 
 namespace base::http {
@@ -171,15 +172,7 @@ std::string status_text(long status) {
   return fmt::format("{} <unknown status code>", status);
 }
 
-std::string encode(std::string_view text) {
-  std::string encoded;
-  for (const char byte : text) {
-    const bool plain = (byte >= '0' && byte <= '9') || (byte >= 'A' && byte <= 'Z') || (byte >= 'a' && byte <= 'z') ||
-                       std::string_view("-._~").find(byte) != std::string_view::npos;
-    encoded += plain ? std::string(1, byte) : fmt::format("%{:02X}", static_cast<unsigned char>(byte));
-  }
-  return encoded;
-}
+std::string encode(std::string_view text) { return percent::encode(text); }
 
 std::string with_query(std::string address, const Query& query) {
   const auto in_form = [](const std::string& value) { return text::replace_all(encode(value), "%20", "+"); };

@@ -87,6 +87,13 @@ std::vector<std::string> split(std::string_view text, char separator) {
   }
 }
 
+std::vector<std::string> listed(std::string_view text) {
+  std::vector<std::string> parts;
+  for (const std::string& part : split(text, ','))
+    if (const auto trimmed = trim(part); !trimmed.empty()) parts.emplace_back(trimmed);
+  return parts;
+}
+
 std::string join(const std::vector<std::string>& parts, std::string_view separator) {
   std::string joined;
   for (const std::string& part : parts) {

@@ -8,6 +8,7 @@
 #include "db/care_service_db.h"
 #include "db/config_db.h"
 #include "db/contact_db.h"
+#include "db/deployment_db.h"
 #include "db/elnw_db.h"
 #include "db/invoice_db.h"
 #include "db/kim_registry.h"
@@ -15,12 +16,18 @@
 #include "db/patient_db.h"
 #include "db/payer_db.h"
 #include "db/prescription_db.h"
+#include "db/patient_db.h"
+#include "db/payer_db.h"
 #include "db/report_db.h"
 #include "db/service_catalog_db.h"
 #include "db/settings_db.h"
+#include "db/shift_db.h"
 #include "db/sis_db.h"
+#include "db/staff_db.h"
+#include "db/task_db.h"
 #include "db/ti_db.h"
 #include "db/user_db.h"
+#include "db/visit_db.h"
 #include "db/vital_signs_db.h"
 #include "db/wound_db.h"
 
@@ -46,6 +53,11 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(ti_db::TiDb::open(file));
     take(kim_registry::KimRegistry::open(file));
     take(elnw_db::ElnwDb::open(file));
+    take(staff_db::StaffDb::open(file));
+    take(deployment_db::DeploymentDb::open(file));
+    take(visit_db::VisitDb::open(file));
+    take(shift_db::ShiftDb::open(file));
+    take(task_db::TaskDb::open(file));
     take(service_catalog_db::ServiceCatalogDb::open(file));
     take(care_service_db::CareServiceDb::open(file));
     take(payer_db::PayerDb::open(file));

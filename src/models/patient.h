@@ -69,12 +69,7 @@ struct Patient {
   base::dates::DateTime created_at;
   base::dates::DateTime updated_at;
 
-  std::vector<std::string> required_qual_list() const {
-    std::vector<std::string> qualifications;
-    for (const std::string& part : base::text::split(required_qualifications, ','))
-      if (const auto name = base::text::trim(part); !name.empty()) qualifications.emplace_back(name);
-    return qualifications;
-  }
+  std::vector<std::string> required_qual_list() const { return base::text::listed(required_qualifications); }
 
   static constexpr const char* record_name = "Patient";
   static constexpr auto fields() {

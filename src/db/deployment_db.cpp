@@ -1,0 +1,197 @@
+#include "db/deployment_db.h"
+
+#include <fmt/format.h>
+
+namespace db::deployment_db {
+namespace {
+
+constexpr char schema[] = R"(CREATE TABLE IF NOT EXISTS deployments (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    staff_id INTEGER NOT NULL,
+    patient_id INTEGER NOT NULL,
+    service_date TEXT NOT NULL,
+    start_time TEXT NOT NULL,
+    end_time TEXT NOT NULL,
+    status TEXT NOT NULL DEFAULT 'geplant',
+    notes TEXT,
+    travel_time_minutes INTEGER DEFAULT 0,
+    break_time_minutes INTEGER DEFAULT 0,
+    created_at TEXT NOT NULL,
+    updated_at TEXT NOT NULL,
+    FOREIGN KEY (staff_id) REFERENCES staff(id),
+    FOREIGN KEY (patient_id) REFERENCES patients(id)
+);
+CREATE INDEX IF NOT EXISTS idx_deployments_date ON deployments(service_date);
+CREATE INDEX IF NOT EXISTS idx_deployments_staff ON deployments(staff_id, service_date);
+CREATE INDEX IF NOT EXISTS idx_deployments_patient ON deployments(patient_id);
+CREATE INDEX IF NOT EXISTS idx_deployments_status ON deployments(status);)";
+
+std::string select_where(const char* condition) {
+  return fmt::format(R"(SELECT id, staff_id, patient_id, service_date, start_time, end_time, status,
+      ifnull(notes, '') AS notes, travel_time_minutes, break_time_minutes, created_at, updated_at
+      FROM deployments WHERE {} ORDER BY service_date, start_time, id)",
+                     condition);
+}
+
+void expect_visit(bool found, std::int64_t id) {
+  if (!found) throw base::Failure({fmt::format("Einsatz mit ID {} nicht gefunden", id)});
+}
+
+// Only a file that was written without foreign keys has such visits. Leaping from patient to patient in the index finds
+// that out in a fraction of the time that a look at every visit would take.
+bool has_visits_without_patient(SQLite::Database& connection) {
+  return query(connection, R"(WITH RECURSIVE visited(id) AS (
+      SELECT min(patient_id) FROM deployments
+      UNION ALL SELECT (SELECT min(patient_id) FROM deployments WHERE patient_id > visited.id)
+      FROM visited WHERE id IS NOT NULL)
+      SELECT 1 FROM visited WHERE id IS NOT NULL AND id NOT IN (SELECT id FROM patients))")
+      .executeStep();
+}
+
+}  // namespace
+
+Result<DeploymentDb> DeploymentDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    DeploymentDb store(take(open_connection(file)));
+    store.connection_->exec(schema);
+    add_missing_column(*store.connection_, "deployments", "travel_time_minutes INTEGER DEFAULT 0");
+    add_missing_column(*store.connection_, "deployments", "break_time_minutes INTEGER DEFAULT 0");
+    return store;
+  });
+}
+
+Result<int> DeploymentDb::insert(const Deployment& deployment) {
+  return attempt([&] {
+    static const std::string sql = insert_into("deployments", columns_of<Deployment>({"id"}));
+    return execute_with(*connection_, sql, deployment);
+  });
+}
+
+Result<int> DeploymentDb::update(const Deployment& deployment) {
+  return attempt([&] {
+    static const std::string sql = update_by_id("deployments", columns_of<Deployment>({"id", "created_at"}));
+    return execute_with(*connection_, sql, deployment);
+  });
+}
+
+Result<> DeploymentDb::save(const Deployment& deployment) {
+  return attempt([&] {
+    Deployment stamped = deployment;
+    stamped.created_at = stamped.updated_at = base::dates::now();
+    const std::string change = update_by_id("deployments", columns_of<Deployment>({"id", "created_at", "status"}));
+    expect_visit(stamped.id == 0 ? take(insert(stamped)) : execute_with(*connection_, change, stamped), stamped.id);
+  });
+}
+
+Result<> DeploymentDb::set_status(std::int64_t id, const std::string& status) {
+  return attempt(
+      [&] { expect_visit(execute(*connection_, "UPDATE deployments SET status = ?1 WHERE id = ?2", status, id), id); });
+}
+
+Result<> DeploymentDb::move_to_date(std::int64_t id, const std::string& day) {
+  return attempt([&] {
+    expect_visit(
+        execute(*connection_, "UPDATE deployments SET service_date = ?1, updated_at = datetime('now') WHERE id = ?2",
+                day, id),
+        id);
+  });
+}
+
+Result<> DeploymentDb::swap_times(std::int64_t one, std::int64_t other) {
+  return attempt([&] {
+    using Times = std::pair<std::string, std::string>;
+    const auto times_of = [&](std::int64_t id) {
+      SQLite::Statement row = query(*connection_, "SELECT start_time, end_time FROM deployments WHERE id = ?1", id);
+      expect_visit(row.executeStep(), id);
+      return Times(value_at<std::string>(row, 0), value_at<std::string>(row, 1));
+    };
+    const auto give = [&](std::int64_t id, const Times& times) {
+      execute(*connection_,
+              "UPDATE deployments SET start_time = ?1, end_time = ?2, updated_at = datetime('now') WHERE id = ?3",
+              times.first, times.second, id);
+    };
+    Transaction both(*connection_);
+    const Times of_one = times_of(one);
+    give(one, times_of(other));
+    give(other, of_one);
+    both.commit();
+  });
+}
+
+Result<> DeploymentDb::remove(std::int64_t id) {
+  return attempt([&] { execute(*connection_, "DELETE FROM deployments WHERE id = ?1", id); });
+}
+
+Result<std::vector<Deployment>> DeploymentDb::get_all() const {
+  return attempt([&] { return read_all<Deployment>(query(*connection_, select_where("TRUE"))); });
+}
+
+Result<std::vector<Deployment>> DeploymentDb::get_for_date(base::dates::Date day) const {
+  return attempt([&] { return read_all<Deployment>(query(*connection_, select_where("service_date = ?1"), day)); });
+}
+
+Result<std::vector<Deployment>> DeploymentDb::get_for_staff(std::int64_t staff_id) const {
+  return attempt([&] { return read_all<Deployment>(query(*connection_, select_where("staff_id = ?1"), staff_id)); });
+}
+
+Result<std::vector<DayCount>> DeploymentDb::count_per_day(base::dates::Date first, base::dates::Date last) const {
+  return attempt([&] {
+    return read_all<DayCount>(query(*connection_,
+                                    "SELECT service_date AS day, count(*) AS count FROM deployments "
+                                    "WHERE service_date BETWEEN ?1 AND ?2 GROUP BY service_date",
+                                    first, last));
+  });
+}
+
+Result<Overview> DeploymentDb::overview(const Filter& filter) const {
+  return attempt([&] {
+    const SQLite::Transaction one_moment(*connection_);
+    // Without the patients, each question below is answered from one index alone.
+    const char* const listed = has_visits_without_patient(*connection_)
+                                   ? "(SELECT * FROM deployments WHERE patient_id IN (SELECT id FROM patients))"
+                                   : "deployments";
+    const auto count = [&](const char* condition, const auto&... values) {
+      SQLite::Statement row =
+          query(*connection_, fmt::format("SELECT count(*) FROM {} {}", listed, condition), values...);
+      row.executeStep();
+      return value_at<std::int64_t>(row, 0);
+    };
+    Overview overview{.done = count("WHERE status = ?1", models::deployment::done),
+                      .cancelled = count("WHERE status = ?1", models::deployment::cancelled)};
+    overview.planned = count("") - overview.done - overview.cancelled;
+
+    const std::string days = fmt::format(
+        "SELECT service_date AS day, count(*) AS count FROM {} WHERE {} AND {} GROUP BY service_date ORDER BY "
+        "service_date",
+        listed,
+        filter.staff_name ? "staff_id IN (SELECT id FROM staff WHERE first_name || ' ' || last_name = ?1)"
+                          : "?1 IS NULL",
+        filter.day ? "service_date = ?2" : "?2 IS NULL");
+    overview.days = read_all<DayCount>(query(*connection_, days, filter.staff_name, filter.day));
+    return overview;
+  });
+}
+
+Result<std::vector<DeploymentRow>> DeploymentDb::rows_of(const std::string& day, const Filter& filter) const {
+  return attempt([&] {
+    return read_all<DeploymentRow>(query(*connection_, R"(SELECT d.id AS id, patient_id,
+        p.first_name || ' ' || p.last_name AS patient_name, staff_id,
+        ifnull(s.first_name || ' ' || s.last_name, 'Nicht zugewiesen') AS staff_name, service_date, start_time, end_time,
+        ifnull(d.notes, '') AS notes, ifnull(CAST(travel_time_minutes AS INTEGER), 0) AS travel_time_minutes,
+        ifnull(CAST(break_time_minutes AS INTEGER), 0) AS break_time_minutes, d.status AS status
+        FROM deployments d JOIN patients p ON p.id = d.patient_id LEFT JOIN staff s ON s.id = d.staff_id
+        WHERE service_date = ?1 AND (?2 IS NULL OR s.first_name || ' ' || s.last_name = ?2)
+        ORDER BY start_time, d.id)",
+                                         day, filter.staff_name));
+  });
+}
+
+Result<> mark_deployment_done(SQLite::Database& connection, std::int64_t id) {
+  return attempt([&] {
+    expect_visit(execute(connection, "UPDATE deployments SET status = ?1, updated_at = datetime('now') WHERE id = ?2",
+                         models::deployment::done, id),
+                 id);
+  });
+}
+
+}  // namespace db::deployment_db

@@ -1,0 +1,69 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/deployment.h"
+
+namespace db::deployment_db {
+
+using models::deployment::DayCount;
+using models::deployment::Deployment;
+using models::deployment::DeploymentRow;
+
+// Which visits the planning list shows; what is absent does not restrict.
+struct Filter {
+  std::optional<std::string> staff_name;  // first name, a blank, last name
+  std::optional<base::dates::Date> day;
+};
+
+// The outline of the planning list, which is read without its rows.
+struct Overview {
+  std::int64_t planned = 0;  // these three count every visit, whatever the filter
+  std::int64_t done = 0;
+  std::int64_t cancelled = 0;
+  std::vector<DayCount> days;  // those with visits that pass the filter, oldest first
+
+  std::int64_t total() const { return planned + done + cancelled; }
+};
+
+// The planned visits, by day and start time. The store checks no value but that member and patient exist.
+class DeploymentDb {
+ public:
+  static Result<DeploymentDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // The number of rows written. The times are the record's; an update leaves `created_at`.
+  Result<int> insert(const Deployment& deployment);
+  Result<int> update(const Deployment& deployment);
+
+  // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written.
+  // `save` plans a new visit when the id is 0; an older one keeps its stored status.
+  Result<> save(const Deployment& deployment);
+  Result<> set_status(std::int64_t id, const std::string& status);
+  Result<> move_to_date(std::int64_t id, const std::string& day);
+  Result<> swap_times(std::int64_t one, std::int64_t other);  // the days stay
+  Result<> remove(std::int64_t id);                           // what is already gone is no error
+
+  Result<std::vector<Deployment>> get_all() const;
+  Result<std::vector<Deployment>> get_for_date(base::dates::Date day) const;
+  Result<std::vector<Deployment>> get_for_staff(std::int64_t staff_id) const;
+  Result<std::vector<DayCount>> count_per_day(base::dates::Date first, base::dates::Date last) const;
+
+  // The planning list, which leaves out the visits of a patient who is gone.
+  Result<Overview> overview(const Filter& filter) const;
+  Result<std::vector<DeploymentRow>> rows_of(const std::string& day, const Filter& filter) const;
+
+ private:
+  explicit DeploymentDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+// For the transaction that stores a visit's confirmation.
+Result<> mark_deployment_done(SQLite::Database& connection, std::int64_t id);
+
+}  // namespace db::deployment_db

@@ -1,0 +1,105 @@
+#include "db/visit_db.h"
+
+#include <fmt/format.h>
+
+#include "base/log.h"
+#include "db/deployment_db.h"
+
+namespace db::visit_db {
+namespace {
+
+constexpr char table[] = "visit_confirmations";
+constexpr char schema[] = R"(CREATE TABLE IF NOT EXISTS visit_confirmations (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    deployment_id INTEGER,
+    patient_id INTEGER NOT NULL,
+    patient_name TEXT NOT NULL DEFAULT '',
+    staff_id INTEGER,
+    staff_name TEXT NOT NULL DEFAULT '',
+    visit_date TEXT NOT NULL,
+    start_time TEXT NOT NULL DEFAULT '',
+    end_time TEXT NOT NULL DEFAULT '',
+    confirmed_by TEXT NOT NULL DEFAULT '',
+    notes TEXT NOT NULL DEFAULT '',
+    created_at TEXT NOT NULL DEFAULT (datetime('now','localtime'))
+);
+CREATE INDEX IF NOT EXISTS idx_visit_confirmations_deployment ON visit_confirmations(deployment_id);
+CREATE INDEX IF NOT EXISTS idx_visit_confirmations_patient ON visit_confirmations(patient_id);
+CREATE INDEX IF NOT EXISTS idx_visit_confirmations_date ON visit_confirmations(visit_date);)";
+
+std::int64_t write(SQLite::Database& connection, VisitConfirmation visit) {
+  const auto columns = columns_of<VisitConfirmation>({"id", "created_at"});
+  const auto earlier = read_first<VisitConfirmation>(
+      query(connection, "SELECT * FROM visit_confirmations WHERE deployment_id = ?1", visit.deployment_id));
+  if (!earlier) {
+    execute_with(connection, insert_into(table, columns), visit);
+    return connection.getLastInsertRowid();
+  }
+  visit.id = earlier->id;
+  execute_with(connection, update_by_id(table, columns), visit);
+  return visit.id;
+}
+
+}  // namespace
+
+Result<VisitDb> VisitDb::open(const std::filesystem::path& file) {
+  return attempt([&] {
+    VisitDb store(take(open_connection(file)));
+    store.connection_->exec(schema);
+    base::log::information("[VISIT] visit_confirmations table ready");
+    return store;
+  });
+}
+
+Result<std::int64_t> VisitDb::add_visit(const VisitConfirmation& visit) {
+  return attempt([&] {
+    Transaction only_one(*connection_);
+    const std::int64_t id = write(*connection_, visit);
+    only_one.commit();
+    return id;
+  });
+}
+
+Result<> VisitDb::confirm(const VisitConfirmation& visit) {
+  return attempt([&] {
+    Transaction both(*connection_);
+    write(*connection_, visit);
+    if (visit.deployment_id) take(deployment_db::mark_deployment_done(*connection_, *visit.deployment_id));
+    both.commit();
+    fmt::print(stderr, "[VISIT] Besuch bestätigt für Patient {}\n", visit.patient_id);
+  });
+}
+
+Result<std::vector<VisitConfirmation>> VisitDb::get_all_visits() const {
+  return attempt([&] {
+    return read_all<VisitConfirmation>(
+        query(*connection_, "SELECT * FROM visit_confirmations ORDER BY visit_date DESC, start_time DESC"));
+  });
+}
+
+Result<std::vector<VisitConfirmation>> VisitDb::get_visits_for_patient(std::int64_t patient_id) const {
+  return attempt([&] {
+    return read_all<VisitConfirmation>(
+        query(*connection_,
+              "SELECT * FROM visit_confirmations WHERE patient_id = ?1 ORDER BY visit_date DESC, start_time DESC",
+              patient_id));
+  });
+}
+
+Result<std::vector<VisitConfirmation>> VisitDb::get_visits_for_date(const std::string& day) const {
+  return attempt([&] {
+    return read_all<VisitConfirmation>(
+        query(*connection_, "SELECT * FROM visit_confirmations WHERE visit_date = ?1 ORDER BY start_time", day));
+  });
+}
+
+Result<std::vector<DayCount>> VisitDb::count_per_day(base::dates::Date first, base::dates::Date last) const {
+  return attempt([&] {
+    return read_all<DayCount>(query(*connection_,
+                                    "SELECT visit_date AS day, count(*) AS count FROM visit_confirmations "
+                                    "WHERE visit_date BETWEEN ?1 AND ?2 GROUP BY visit_date",
+                                    first, last));
+  });
+}
+
+}  // namespace db::visit_db

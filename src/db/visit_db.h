@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "models/deployment.h"
+#include "models/visit.h"
+
+namespace db::visit_db {
+
+using models::deployment::DayCount;
+using models::visit::VisitConfirmation;
+
+// The confirmations of visits: one for each deployment at most.
+class VisitDb {
+ public:
+  static Result<VisitDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // The id of the row written. A second confirmation of a deployment replaces the first, but for `created_at`.
+  Result<std::int64_t> add_visit(const VisitConfirmation& visit);
+  // The same, and its deployment is done: both or neither.
+  Result<> confirm(const VisitConfirmation& visit);
+
+  // Latest first.
+  Result<std::vector<VisitConfirmation>> get_all_visits() const;
+  Result<std::vector<VisitConfirmation>> get_visits_for_patient(std::int64_t patient_id) const;
+  // Earliest first.
+  Result<std::vector<VisitConfirmation>> get_visits_for_date(const std::string& day) const;
+  Result<std::vector<DayCount>> count_per_day(base::dates::Date first, base::dates::Date last) const;
+
+ private:
+  explicit VisitDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+}  // namespace db::visit_db

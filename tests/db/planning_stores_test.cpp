@@ -1,0 +1,172 @@
+#include <gtest/gtest.h>
+
+#include "base/csv.h"
+#include "base/json.h"
+#include "db/shift_db.h"
+#include "db/task_db.h"
+#include "db/visit_db.h"
+#include "support/planning.h"
+
+namespace {
+
+using base::take;
+using db::deployment_db::DeploymentDb;
+using db::shift_db::ShiftDb;
+using db::staff_db::StaffDb;
+using db::task_db::TaskDb;
+using db::visit_db::VisitDb;
+using models::staff::StaffMember;
+using support::day;
+using Days = std::vector<models::deployment::DayCount>;
+
+class PlanningStores : public testing::Test, protected support::Planning {};
+
+TEST_F(PlanningStores, AMemberIsStoredAndExportedWithUnshiftedTimes) {
+  auto member = take(base::json::read<StaffMember>(take(base::json::parse(
+      R"([7, "Ute", "Öz", "PDL", "1", "e", "q", " Wund , ,PDL,", "ik", "a", "s", "2", "10115", "c", "eins, zwei",
+          false, "usr-1", "2025-03-01T09:15:00.75+01:00", "2025-03-02T08:15:00Z"])"))));
+  member.id = take(staff.insert(member));
+  EXPECT_EQ(value("SELECT created_at || sync_token FROM staff WHERE id = 3"), "2025-03-01 08:15:00usr-1");
+  const StaffMember stored = take(staff.get_by_id(3)).value();
+  EXPECT_EQ(stored.qual_list(), (std::vector<std::string>{"Wund", "PDL"}));
+  EXPECT_TRUE(base::csv::write(std::vector{stored})
+                  .ends_with("\n3,Ute,Öz,PDL,1,e,q,\" Wund , ,PDL,\",ik,a,s,2,10115,c,\"eins, zwei\",false,usr-1,"
+                             "2025-03-01T08:15:00Z,2025-03-02T08:15:00Z\n"));
+
+  member.sync_token = "usr-2";
+  member.created_at = member.updated_at;
+  EXPECT_EQ(take(staff.update(member)), 1);
+  EXPECT_EQ(value("SELECT created_at || sync_token FROM staff WHERE id = 3"), "2025-03-01 08:15:00usr-1");
+  EXPECT_EQ(value("SELECT group_concat(action || entity_id || new_value) FROM audit_log"), "create3Ute,update3Ute");
+}
+
+TEST_F(PlanningStores, TheOfficeChangesOnlyTheDetailsOfAMember) {
+  database.exec("UPDATE staff SET qualifications = 'Wund', city = 'Ulm', active = 0, phone = NULL WHERE id = 1");
+  const std::string kept =
+      "SELECT qualifications || city || active || sync_token || created_at FROM staff WHERE id = 1";
+  const std::string before = value(kept);
+  EXPECT_EQ(take(staff.get_by_id(1))->phone, "");
+  ASSERT_TRUE(staff.save_details({.id = 1, .first_name = "Anne", .last_name = "Meier", .phone = "110"}));
+  EXPECT_EQ(value(kept), before);
+  EXPECT_EQ(take(staff.get_rows()).front().phone, "110");
+  EXPECT_EQ(take(staff.get_active_staff()).size(), 1u);
+  EXPECT_FALSE(staff.save_details({.id = 9, .first_name = "Nie", .last_name = "Mand"}));
+}
+
+TEST_F(PlanningStores, AMemberComesWithATokenOrNotAtAll) {
+  const std::string token = take(staff.sync_token_of(1));
+  EXPECT_EQ(value("SELECT sync_token FROM staff WHERE id = 1"), token);
+  database.exec("UPDATE staff SET sync_token = '' WHERE id = 2");
+  const std::string made = take(staff.sync_token_of(2));
+  EXPECT_EQ(made.size(), 36u);
+  EXPECT_EQ(take(staff.sync_token_of(2)), made);
+
+  database.exec("CREATE TRIGGER refuse BEFORE UPDATE ON staff BEGIN SELECT RAISE(ABORT, 'nein'); END");
+  EXPECT_FALSE(staff.save_details({.first_name = "Ute", .last_name = "Öz"}));
+  EXPECT_EQ(value("SELECT count(*) FROM staff"), "2");
+}
+
+TEST_F(PlanningStores, AMemberWithVisitsStays) {
+  plan(1, 1, "2025-03-04", "08:00", "09:00");
+  EXPECT_NE(staff.remove(1).error().text.find("Einsätze"), std::string::npos);
+  EXPECT_EQ(take(staff.remove(2)), 1);
+  EXPECT_FALSE(deployments.save({.staff_id = 2, .patient_id = 1}));
+}
+
+TEST_F(PlanningStores, AnOlderTableOfVisitsIsReadAndExported) {
+  database.exec(R"(DROP TABLE deployments;
+    CREATE TABLE deployments (id INTEGER PRIMARY KEY, staff_id, patient_id, service_date, start_time, end_time, status,
+      notes, created_at, updated_at);
+    INSERT INTO deployments VALUES (1, 1, 2, '2025-03-04', '08:00', '09:00', 'offen', NULL, '2025-03-01 07:00:00',
+      '2025-03-02 07:00:00'))");
+  EXPECT_EQ(base::json::compact(base::json::write(take(take(DeploymentDb::open()).get_all()))),
+            R"([{"id":1,"staff_id":1,"patient_id":2,"service_date":"2025-03-04","start_time":"08:00",)"
+            R"("end_time":"09:00","status":"offen","notes":"","travel_time_minutes":0,"break_time_minutes":0,)"
+            R"("created_at":"2025-03-01T07:00:00","updated_at":"2025-03-02T07:00:00"}])");
+}
+
+TEST_F(PlanningStores, EditingAVisitKeepsItsStatus) {
+  plan(1, 1, "2025-03-04", "08:00", "09:00", "erledigt");
+  ASSERT_TRUE(deployments.save({.id = 1, .staff_id = 2, .patient_id = 1, .start_time = "10:00"}));
+  EXPECT_EQ(value("SELECT staff_id || start_time || status FROM deployments"), "210:00erledigt");
+  EXPECT_FALSE(deployments.save({.id = 2, .staff_id = 2, .patient_id = 1}));
+}
+
+TEST_F(PlanningStores, TimesAreSwappedInBothVisitsOrInNone) {
+  plan(1, 1, "2025-03-04", "08:00", "09:00");
+  plan(2, 2, "2025-03-05", "10:00", "10:30");
+  const std::string times = "SELECT group_concat(service_date || ' ' || start_time || end_time) FROM deployments";
+  ASSERT_TRUE(deployments.swap_times(1, 2));
+  const std::string swapped = "2025-03-04 10:0010:30,2025-03-05 08:0009:00";
+  EXPECT_EQ(value(times), swapped);
+  EXPECT_FALSE(deployments.swap_times(1, 3));
+  database.exec(
+      "CREATE TRIGGER refuse BEFORE UPDATE ON deployments WHEN old.id = 2 BEGIN SELECT RAISE(ABORT, 'n'); END");
+  EXPECT_FALSE(deployments.swap_times(1, 2));
+  EXPECT_EQ(value(times), swapped);
+}
+
+TEST_F(PlanningStores, TheOverviewCountsEveryVisitAndListsTheFilteredDays) {
+  plan(1, 1, "2025-03-05", "09:00", "10:00", "offen");
+  plan(2, 2, "2025-03-05", "07:30", "08:00", "erledigt");
+  plan(1, 2, "2025-03-04", "08:00", "09:00", "storniert");
+  EXPECT_EQ(take(deployments.overview({})).days, (Days{{"2025-03-04", 1}, {"2025-03-05", 2}}));
+  EXPECT_EQ(take(deployments.overview({.day = day("2025-03-04")})).days, (Days{{"2025-03-04", 1}}));
+  const auto of_bernd = take(deployments.overview({.staff_name = "Bernd Schulz"}));
+  EXPECT_EQ(of_bernd.days, (Days{{"2025-03-05", 1}}));
+  EXPECT_EQ((std::array{of_bernd.planned, of_bernd.done, of_bernd.cancelled}), (std::array<std::int64_t, 3>{1, 1, 1}));
+  EXPECT_EQ(take(deployments.rows_of("2025-03-05", {})).front().patient_name, "Otto Krause");
+  EXPECT_EQ(take(deployments.rows_of("2025-03-05", {.staff_name = "Anna Meier"})).size(), 1u);
+
+  // This connection does not keep foreign keys.
+  database.exec("DELETE FROM patients WHERE id = 2; DELETE FROM staff WHERE id = 1");
+  const auto left = take(deployments.overview({}));
+  EXPECT_EQ(left.total(), 1);
+  EXPECT_EQ(left.days, (Days{{"2025-03-05", 1}}));
+  EXPECT_EQ(take(deployments.rows_of("2025-03-05", {})).at(0).staff_name, "Nicht zugewiesen");
+}
+
+TEST_F(PlanningStores, AVisitHasOneConfirmationAndIsDoneWithIt) {
+  plan(1, 1, "2025-03-04", "08:00", "09:00", "storniert");
+  auto visits = take(VisitDb::open());
+  models::visit::VisitConfirmation visit{.deployment_id = 1, .visit_date = "2025-03-04", .start_time = "08:00"};
+  ASSERT_TRUE(visits.confirm(visit));
+  visit.confirmed_by = "Tochter";
+  EXPECT_EQ(take(visits.add_visit(visit)), 1);
+  EXPECT_EQ(value("SELECT status FROM deployments"), "erledigt");
+
+  visit.deployment_id = 2;
+  EXPECT_FALSE(visits.confirm(visit));
+  visit.deployment_id.reset();
+  visit.start_time = "14:00";
+  EXPECT_NE(take(visits.add_visit(visit)), take(visits.add_visit(visit)));
+  EXPECT_EQ(take(visits.count_per_day(day("2025-03-01"), day("2025-03-04"))), (Days{{"2025-03-04", 3}}));
+  EXPECT_EQ(take(visits.get_visits_for_date("2025-03-04")).front().confirmed_by, "Tochter");
+  EXPECT_EQ(take(visits.get_visits_for_patient(0)).front().start_time, "14:00");
+}
+
+TEST_F(PlanningStores, AShiftIsHeldOnce) {
+  auto shifts = take(ShiftDb::open());
+  for (const char* note : {"Auto", ""}) ASSERT_TRUE(shifts.upsert_shift(1, day("2025-03-09"), "nacht", note));
+  for (const char* date : {"2025-03-02", "2025-03-09", "2025-03-10"})
+    take(shifts.upsert_shift(1, day(date), "frueh", ""));
+  const auto week = take(shifts.get_shifts_in_range(day("2025-03-03"), day("2025-03-09")));
+  ASSERT_EQ(week.size(), 2u);
+  EXPECT_EQ(std::tuple(week[1].id, week[1].shift_type, week[1].notes), std::tuple(1, "nacht", ""));
+}
+
+TEST_F(PlanningStores, OpenTasksAreReadDespiteDamage) {
+  auto tasks = take(TaskDb::open());
+  for (const char* title : {"a", "b", "c"}) take(tasks.insert({.patient_id = 2, .title = title}));
+  database.exec("UPDATE tasks SET due_date = '04.03.2025', description = NULL, created_at = 'gestern'");
+  EXPECT_EQ(take(tasks.complete(1)), 1);
+  EXPECT_EQ(take(tasks.remove(2)), 1);
+  const auto open = take(tasks.get_open());
+  ASSERT_EQ(open.size(), 1u);
+  EXPECT_EQ(open[0].title, "c");
+  EXPECT_FALSE(open[0].due_date);
+  EXPECT_EQ(value("SELECT group_concat(status) FROM tasks"), "erledigt,offen");
+  EXPECT_EQ(take(tasks.patient_names()), (std::map<std::int64_t, std::string>{{2, "Krause, Otto"}}));
+}
+
+}  // namespace
