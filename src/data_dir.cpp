@@ -75,10 +75,12 @@ fs::path init() {
 
 std::optional<fs::path> root() { return DATA_ROOT; }
 
+fs::path folder() { return DATA_ROOT ? *DATA_ROOT : default_root(); }
+
 fs::path db_path() {
   if (DB_FILE_OVERRIDE) return *DB_FILE_OVERRIDE;
   if (const auto file = read_override("KESTROWANDELIN_DB")) return *file;
-  return (DATA_ROOT ? *DATA_ROOT : default_root()) / "kestrowandelin.db";
+  return folder() / "kestrowandelin.db";
 }
 
 void set_db_file_override(const fs::path& file) {

@@ -19,6 +19,9 @@ std::filesystem::path init();
 // The data folder, once `init` has run.
 std::optional<std::filesystem::path> root();
 
+// The data folder, whether or not `init` has run.
+std::filesystem::path folder();
+
 std::filesystem::path db_path();
 
 // The database file named on the command line. Only the first call counts.

@@ -14,6 +14,8 @@
 #include <openssl/rsa.h>
 #include <openssl/sha.h>
 
+#include "base/files.h"
+
 namespace base::crypto {
 namespace {
 
@@ -102,6 +104,19 @@ std::string sha256(std::string_view bytes) {
 }
 
 std::string sha256_hex(std::string_view bytes) { return hex(sha256(bytes)); }
+
+Result<std::string> sha256_hex_of_file(const std::filesystem::path& file) {
+  const std::unique_ptr<EVP_MD_CTX, decltype(&EVP_MD_CTX_free)> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+  bool sound = context && EVP_DigestInit(context.get(), EVP_sha256());
+  const Result<> read = files::read_in_pieces(file, [&](std::string_view piece) {
+    sound = sound && EVP_DigestUpdate(context.get(), piece.data(), piece.size());
+  });
+  if (!read) return tl::unexpected(read.error());
+  std::string digest(SHA256_DIGEST_LENGTH, '\0');
+  if (!sound || !EVP_DigestFinal(context.get(), reinterpret_cast<unsigned char*>(digest.data()), nullptr))
+    return fail("SHA-256 steht nicht zur Verfügung");
+  return hex(digest);
+}
 
 std::string random_bytes(std::size_t count) {
   std::string drawn(count, '\0');

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <filesystem>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -14,6 +15,7 @@ namespace base::crypto {
 
 std::string sha256(std::string_view bytes);
 std::string sha256_hex(std::string_view bytes);
+Result<std::string> sha256_hex_of_file(const std::filesystem::path& file);
 
 // Fresh bytes from the system's random source: as they are, or as lower-case hexadecimal text of twice the length.
 std::string random_bytes(std::size_t count);

@@ -69,6 +69,14 @@ std::string shown(Date value) {
                      static_cast<int>(value.year()));
 }
 
+std::string shown(DateTime value) { return shown(Date(date::floor<date::days>(value))) + format(value).substr(10, 6); }
+
+std::string stamp(DateTime value) {
+  std::string written = format(value, '_');
+  std::erase_if(written, [](char sign) { return sign == '-' || sign == ':'; });
+  return written;
+}
+
 std::optional<Date> parse_shown(std::string_view text) {
   const auto parts = text::split(text::trim(text), '.');
   if (parts.size() != 3 || parts[0].size() > 2 || parts[1].size() > 2 || parts[2].size() != 4) return std::nullopt;
@@ -103,14 +111,15 @@ std::optional<Instant> parse_instant(std::string_view text) {
 
 Instant now_utc() { return std::chrono::system_clock::now(); }
 
-DateTime now() {
-  const std::time_t clock = std::time(nullptr);
+DateTime local(std::time_t clock) {
   std::tm local{};
   localtime_r(&clock, &local);
   const Date day = date::year(local.tm_year + 1900) / (local.tm_mon + 1) / local.tm_mday;
   return date::local_days(day) + std::chrono::hours(local.tm_hour) + std::chrono::minutes(local.tm_min) +
          std::chrono::seconds(local.tm_sec);
 }
+
+DateTime now() { return local(std::time(nullptr)); }
 
 Date today() { return Date(date::floor<date::days>(now())); }
 

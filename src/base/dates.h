@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <ctime>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -35,6 +36,9 @@ std::string format(Time value);
 std::string shown(Date value);
 // The same as people type it: the day and the month may have one digit, the year has four.
 std::optional<Date> parse_shown(std::string_view text);
+// "07.03.2024 09:05" for the screen, and "20240307_090500" for a file's name.
+std::string shown(DateTime value);
+std::string stamp(DateTime value);
 
 // "2024-03-07T09:05:00Z", with three, six or nine digits of fraction where there is one. `zone` is what follows them.
 std::string format(Instant value, std::string_view zone = "Z");
@@ -42,6 +46,8 @@ std::string format(Instant value, std::string_view zone = "Z");
 std::optional<Instant> parse_instant(std::string_view text);
 
 Instant now_utc();
+// What the clock on the wall showed at that moment.
+DateTime local(std::time_t clock);
 DateTime now();
 Date today();
 

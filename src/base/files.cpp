@@ -5,9 +5,12 @@
 
 #include <array>
 #include <cerrno>
+#include <cstdio>
 #include <system_error>
 
 #include <glib.h>
+
+#include "base/dates.h"
 
 namespace base::files {
 namespace {
@@ -28,51 +31,99 @@ Result<> flush(const std::filesystem::path& file) {
                    [](int descriptor) { return fsync(descriptor) == 0 ? Result<>() : system_failure(); });
 }
 
-}  // namespace
+// Hidden, so that whoever collects the folder's files passes it over.
+constexpr std::string_view draft_prefix = ".entwurf-";
 
-Result<std::string> read(const std::filesystem::path& file) {
-  std::string bytes;
-  const auto take_all = [&](int descriptor) -> Result<> {
-    std::array<char, 65536> piece;
-    while (const ssize_t count = ::read(descriptor, piece.data(), piece.size())) {
-      if (count < 0 && errno != EINTR) return system_failure();
-      if (count > 0) bytes.append(piece.data(), static_cast<std::size_t>(count));
-    }
-    return {};
-  };
-  return with_open(file, O_RDONLY, take_all).map([&] { return std::move(bytes); });
-}
+using Step = std::function<Result<>(const std::filesystem::path& draft)>;
 
-Result<> write(const std::filesystem::path& file, std::string_view bytes, Access access) {
-  const auto put_all = [&](int descriptor) -> Result<> {
-    while (!bytes.empty()) {
-      const ssize_t count = ::write(descriptor, bytes.data(), bytes.size());
-      if (count < 0 && errno != EINTR) return system_failure();
-      if (count > 0) bytes.remove_prefix(static_cast<std::size_t>(count));
-    }
-    return {};
-  };
-  return write_with(
-      file, [&](const std::filesystem::path& draft) { return with_open(draft, O_WRONLY, put_all); }, access);
-}
-
-Result<> write_with(const std::filesystem::path& file,
-                    const std::function<Result<>(const std::filesystem::path& draft)>& fill, Access access) {
-  const std::filesystem::path folder = file.has_parent_path() ? file.parent_path() : ".";
-  // Hidden, so that whoever collects the folder's files passes it over.
-  std::string draft = (folder / ".entwurf-XXXXXX").string();
+Result<> write_draft(const std::filesystem::path& beside, const Step& fill, const Step& name, Access access) {
+  const std::filesystem::path folder = beside.has_parent_path() ? beside.parent_path() : ".";
+  std::string draft = (folder / draft_prefix).string() + "XXXXXX";
   const int descriptor = g_mkstemp_full(draft.data(), O_WRONLY | O_CLOEXEC, access == Access::secret ? 0600 : 0666);
   if (descriptor < 0) return system_failure();
   close(descriptor);
 
-  Result<> done = fill(draft).and_then([&] { return flush(draft); });
-  if (done && rename(draft.c_str(), file.c_str()) != 0) done = system_failure();
+  const Result<> done = fill(draft).and_then([&] { return flush(draft); }).and_then([&] { return name(draft); });
   if (!done) {
     unlink(draft.c_str());
     return done;
   }
   static_cast<void>(flush(folder));  // some file systems cannot, and the file is whole either way
   return {};
+}
+
+// Fails with EEXIST where the name is taken.
+bool rename_to_free(const std::filesystem::path& from, const std::filesystem::path& to) {
+  if (renameat2(AT_FDCWD, from.c_str(), AT_FDCWD, to.c_str(), RENAME_NOREPLACE) == 0) return true;
+  if (errno != EINVAL && errno != ENOSYS) return false;
+  // Network drives cannot look and rename in one step.
+  if (access(to.c_str(), F_OK) != 0) return rename(from.c_str(), to.c_str()) == 0;
+  errno = EEXIST;
+  return false;
+}
+
+}  // namespace
+
+Result<std::string> read(const std::filesystem::path& file) {
+  std::string bytes;
+  return read_in_pieces(file, [&](std::string_view piece) { bytes += piece; }).map([&] { return std::move(bytes); });
+}
+
+Result<> read_in_pieces(const std::filesystem::path& file, const std::function<void(std::string_view)>& use) {
+  return with_open(file, O_RDONLY, [&](int descriptor) -> Result<> {
+    std::array<char, 65536> piece;
+    while (const ssize_t count = ::read(descriptor, piece.data(), piece.size())) {
+      if (count < 0 && errno != EINTR) return system_failure();
+      if (count > 0) use({piece.data(), static_cast<std::size_t>(count)});
+    }
+    return {};
+  });
+}
+
+Result<> write(const std::filesystem::path& file, std::string_view bytes, Access access) {
+  return write_with(
+      file, [&](const std::filesystem::path& draft) { return append(draft, bytes); }, access);
+}
+
+Result<> write_with(const std::filesystem::path& file, const Step& fill, Access access) {
+  const auto replace = [&](const std::filesystem::path& draft) {
+    return rename(draft.c_str(), file.c_str()) == 0 ? Result<>() : system_failure();
+  };
+  return write_draft(file, fill, replace, access);
+}
+
+Result<std::filesystem::path> write_stamped(const std::filesystem::path& before, std::string_view after,
+                                            const Step& fill) {
+  dates::DateTime time = dates::now();
+  std::filesystem::path file;
+  const auto take_free_name = [&](const std::filesystem::path& draft) -> Result<> {
+    for (;; time += std::chrono::seconds(1)) {
+      file = before.string() + dates::stamp(time) + std::string(after);
+      if (rename_to_free(draft, file)) return {};
+      if (errno != EEXIST) return system_failure();
+    }
+  };
+  return write_draft(before, fill, take_free_name, Access::ordinary).map([&] { return file; });
+}
+
+Result<> append(const std::filesystem::path& draft, std::string_view bytes) {
+  return with_open(draft, O_WRONLY | O_APPEND, [&](int descriptor) -> Result<> {
+    while (!bytes.empty()) {
+      const ssize_t count = ::write(descriptor, bytes.data(), bytes.size());
+      if (count < 0 && errno != EINTR) return system_failure();
+      if (count > 0) bytes.remove_prefix(static_cast<std::size_t>(count));
+    }
+    return {};
+  });
+}
+
+void remove_old_drafts(const std::filesystem::path& folder) {
+  const auto an_hour_ago = std::filesystem::file_time_type::clock::now() - std::chrono::hours(1);
+  std::error_code unlisted, unreadable;
+  for (std::filesystem::directory_iterator at(folder, unlisted), end; at != end; at.increment(unlisted)) {
+    if (!at->path().filename().string().starts_with(draft_prefix)) continue;
+    if (at->last_write_time(unreadable) < an_hour_ago && !unreadable) unlink(at->path().c_str());
+  }
 }
 
 Result<> make_folder(const std::filesystem::path& folder) {

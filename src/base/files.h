@@ -11,6 +11,8 @@
 namespace base::files {
 
 Result<std::string> read(const std::filesystem::path& file);
+// The same for what is too large to be held at once.
+Result<> read_in_pieces(const std::filesystem::path& file, const std::function<void(std::string_view)>& use);
 
 enum class Access { ordinary, secret };  // a secret is its owner's alone, from the first byte
 
@@ -21,6 +23,14 @@ Result<> write(const std::filesystem::path& file, std::string_view bytes, Access
 Result<> write_with(const std::filesystem::path& file,
                     const std::function<Result<>(const std::filesystem::path& draft)>& fill,
                     Access access = Access::ordinary);
+// The same for a file that must replace no other: it is called `before`, the time as "20260312_143005", `after`, and
+// takes the next second that is free. Its path.
+Result<std::filesystem::path> write_stamped(const std::filesystem::path& before, std::string_view after,
+                                            const std::function<Result<>(const std::filesystem::path& draft)>& fill);
+// Adds to a draft.
+Result<> append(const std::filesystem::path& draft, std::string_view bytes);
+// Drafts that a killed program left in the folder, an hour ago or earlier.
+void remove_old_drafts(const std::filesystem::path& folder);
 
 // With the folders above it. One that is there already is no error.
 Result<> make_folder(const std::filesystem::path& folder);

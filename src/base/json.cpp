@@ -13,7 +13,8 @@ namespace {
 // a value are recursive, which is why its depth is bounded.
 class Builder final : public Json::json_sax_t {
  public:
-  explicit Builder(std::optional<std::string_view> bytes_name) : bytes_name_(bytes_name) {}
+  explicit Builder(std::optional<std::string_view> bytes_name, UseElement use = {})
+      : bytes_name_(bytes_name), use_(std::move(use)) {}
 
   Result<Json> build(std::string_view text) {
     if (!Json::sax_parse(text, this)) return fail(std::move(error_));
@@ -78,6 +79,11 @@ class Builder final : public Json::json_sax_t {
     Open& parent = open_.back();
     if (parent.bytes) return refuse(fmt::format("invalid value in `{}`, expected a byte", *bytes_name_));
     if (bytes_name_ && ++others_ > 1'000'000) return refuse("too many values");
+    // Within an object every value has a name before it.
+    if (use_ && open_.size() == 2 && !open_.front().names.empty() && parent.names.empty()) {
+      const Result<> used = use_(open_.front().names.back(), value);
+      return used || refuse(used.error().text);
+    }
     parent.values.push_back(std::move(value));
     return true;
   }
@@ -98,6 +104,7 @@ class Builder final : public Json::json_sax_t {
 
   std::optional<std::string_view> bytes_name_;
   std::size_t others_ = 0;  // a text may be long for its bytes; other values take many times their room
+  UseElement use_;
   std::vector<Open> open_;
   Json whole_;
   std::string error_;
@@ -107,6 +114,9 @@ class Builder final : public Json::json_sax_t {
 
 Result<Json> parse(std::string_view text) { return Builder(std::nullopt).build(text); }
 Result<Json> parse_with_bytes(std::string_view text, std::string_view name) { return Builder(name).build(text); }
+Result<Json> parse_lists(std::string_view text, const UseElement& use) {
+  return Builder(std::nullopt, use).build(text);
+}
 
 const Json& member(const Json& value, std::string_view name) {
   static const Json none;

@@ -2,6 +2,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <functional>
 #include <limits>
 #include <optional>
 #include <string>
@@ -27,6 +28,9 @@ using Json = nlohmann::ordered_json;
 Result<Json> parse(std::string_view text);
 // The same, where members of that name which list numbers from 0 to 255 become binary values, at a byte a number.
 Result<Json> parse_with_bytes(std::string_view text, std::string_view name);
+// The same for a long object of lists: their elements are handed on as they are read, and the lists stay empty.
+using UseElement = std::function<Result<>(std::string_view list, const Json& element)>;
+Result<Json> parse_lists(std::string_view text, const UseElement& use);
 
 // For answers that are read leniently: null, or an empty text, where the value has no such member.
 const Json& member(const Json& value, std::string_view name);

@@ -2,7 +2,9 @@
 
 #include "db/absence_db.h"
 #include "db/administration_db.h"
+#include "db/approval_queue_db.h"
 #include "db/audit_db.h"
+#include "db/backup_db.h"
 #include "db/budget_db.h"
 #include "db/care_plan_db.h"
 #include "db/care_service_db.h"
@@ -10,14 +12,13 @@
 #include "db/contact_db.h"
 #include "db/deployment_db.h"
 #include "db/elnw_db.h"
+#include "db/inventory_db.h"
 #include "db/invoice_db.h"
 #include "db/kim_registry.h"
 #include "db/medication_db.h"
 #include "db/patient_db.h"
 #include "db/payer_db.h"
 #include "db/prescription_db.h"
-#include "db/patient_db.h"
-#include "db/payer_db.h"
 #include "db/report_db.h"
 #include "db/service_catalog_db.h"
 #include "db/settings_db.h"
@@ -58,6 +59,9 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(visit_db::VisitDb::open(file));
     take(shift_db::ShiftDb::open(file));
     take(task_db::TaskDb::open(file));
+    take(approval_queue_db::ApprovalQueueDb::open(file));
+    take(backup_db::BackupDb::open(file));
+    take(inventory_db::InventoryDb::open(file));
     take(service_catalog_db::ServiceCatalogDb::open(file));
     take(care_service_db::CareServiceDb::open(file));
     take(payer_db::PayerDb::open(file));

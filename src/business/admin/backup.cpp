@@ -1,0 +1,133 @@
+#include "business/admin/backup.h"
+
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "db/all_stores.h"
+#include "db/backup_db.h"
+#include "db/user_db.h"
+
+namespace fs = std::filesystem;
+using base::Failure;
+using base::prefixed;
+using base::Result;
+using base::take;
+using db::attempt;
+using db::backup_db::BackupDb;
+
+namespace business::backup {
+namespace {
+
+constexpr char folder_name[] = "backups";
+constexpr char not_restored[] = "Wiederherstellung fehlgeschlagen: ";
+
+BackupDb open_history() { return take(prefixed("Datenbankfehler: ", BackupDb::open())); }
+
+// The row may have been written on Windows.
+fs::path file_of(const BackupRecord& backup) {
+  return data_dir::folder() / base::text::replace_all(backup.file_path, "\\", "/");
+}
+
+bool same(const fs::path& one, const fs::path& other) {
+  std::error_code missing;
+  return fs::equivalent(one, other, missing);
+}
+
+bool is_there(const fs::path& file) {
+  std::error_code unreadable;
+  return fs::exists(file, unreadable);
+}
+
+// These files must not even be read past SQLite: closing one would drop the locks of every connection.
+bool is_live(const fs::path& file) {
+  const std::string live = data_dir::db_path().string();
+  return same(file, live) || same(file, live + "-wal") || same(file, live + "-shm");
+}
+
+void refuse_live(const fs::path& file) {
+  if (is_live(file)) throw Failure({std::string(not_restored) + "Die ausgewählte Datei ist die laufende Datenbank."});
+}
+
+// What a start does: an older backup lacks tables, columns or roles.
+Result<> bring_up_to_date() {
+  return attempt([] {
+    take(db::open_all_stores());
+    auto users = take(db::user_db::UserDb::open());
+    take(users.seed_default_roles());
+    take(users.seed_default_users());
+  });
+}
+
+std::string restore(const fs::path& file, const base::Progress& progress) {
+  if (!BackupDb::is_sound(file)) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
+  const fs::path copy = take(prefixed(not_restored, BackupDb::restore_from(file, progress)));
+  const std::string safety_copy = (same(copy.parent_path(), data_dir::folder()) ? copy.filename() : copy).string();
+  take(
+      prefixed("Die Sicherung wurde eingespielt (Sicherheitskopie: " + safety_copy + "), ließ sich aber nicht öffnen: ",
+               bring_up_to_date()));
+  return safety_copy;
+}
+
+}  // namespace
+
+Result<BackupRecord> BackupManager::create_backup(const std::string& note, const base::Progress& progress) {
+  return attempt([&] {
+    constexpr char failed[] = "Backup fehlgeschlagen: ";
+    BackupDb history = open_history();
+    const fs::path folder = data_dir::folder() / folder_name;
+    take(prefixed(failed, base::files::make_folder(folder)));
+    const fs::path file = take(prefixed(failed, history.create_backup(folder / "kestrowandelin_", progress)));
+    const auto size = take(prefixed(failed, attempt([&] { return fs::file_size(file); })));
+    const BackupRecord backup{.filename = file.filename().string(),
+                              .file_path = (folder_name / file.filename()).string(),
+                              .file_size_bytes = static_cast<std::int64_t>(size),
+                              .notes = note,
+                              .checksum = take(prefixed(failed, BackupDb::sha256_file(file)))};
+    return take(prefixed("Datenbankeintrag fehlgeschlagen: ", history.insert_backup(backup)));
+  });
+}
+
+Result<std::vector<BackupRecord>> BackupManager::list_backups() {
+  return attempt([] { return take(prefixed("Fehler beim Laden: ", open_history().list_backups())); });
+}
+
+Result<> BackupManager::delete_backup(const BackupRecord& backup) {
+  return attempt([&] {
+    BackupDb history = open_history();
+    const fs::path file = file_of(backup);
+    std::error_code refused;
+    if (same(file.parent_path(), data_dir::folder() / folder_name) && !is_live(file)) fs::remove(file, refused);
+    if (refused) throw Failure({"Datei konnte nicht gelöscht werden: " + refused.message()});
+    take(prefixed("Datenbankeintrag konnte nicht gelöscht werden: ", history.delete_record(backup.id)));
+  });
+}
+
+Result<std::string> BackupManager::restore_backup(const BackupRecord& backup, const base::Progress& progress) {
+  return attempt([&] {
+    const fs::path file = file_of(backup);
+    if (!is_there(file)) throw Failure({"Backup-Datei nicht gefunden: " + backup.file_path});
+    refuse_live(file);
+    if (!take(prefixed("Integritätsprüfung fehlgeschlagen: ", BackupDb::verify_backup(file, backup.checksum))))
+      throw Failure({"Backup-Datei beschädigt oder manipuliert (SHA-256 stimmt nicht überein)."});
+    return restore(file, progress);
+  });
+}
+
+Result<std::string> BackupManager::restore_from_file(const fs::path& file, const base::Progress& progress) {
+  return attempt([&] {
+    if (!is_there(file)) throw Failure({"Datei nicht gefunden: " + file.string()});
+    refuse_live(file);
+    return restore(file, progress);
+  });
+}
+
+std::string BackupManager::format_size(std::int64_t bytes) {
+  constexpr double kilo = 1024;
+  const auto size = static_cast<double>(bytes);
+  if (size < kilo) return fmt::format("{} B", bytes);
+  if (size < kilo * kilo) return fmt::format("{:.1f} KB", size / kilo);
+  return fmt::format("{:.1f} MB", size / (kilo * kilo));
+}
+
+}  // namespace business::backup

@@ -1,0 +1,185 @@
+#include "db/backup_db.h"
+
+#include <thread>
+
+#include <SQLiteCpp/Backup.h>
+#include <fmt/format.h>
+#include <glib.h>
+#include <sqlite3.h>
+
+#include "base/crypto.h"
+#include "base/files.h"
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+namespace db::backup_db {
+namespace {
+
+constexpr char schema[] = R"(CREATE TABLE IF NOT EXISTS backup_history (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    filename TEXT NOT NULL,
+    file_path TEXT NOT NULL,
+    file_size_bytes INTEGER NOT NULL DEFAULT 0,
+    created_at TEXT NOT NULL DEFAULT (datetime('now','localtime')),
+    status TEXT NOT NULL DEFAULT 'success',
+    notes TEXT NOT NULL DEFAULT '',
+    checksum TEXT NOT NULL DEFAULT ''
+);)";
+
+constexpr int pages_a_step = 2048;
+
+std::string pragma(SQLite::Database& connection, const std::string& name) {
+  return connection.execAndGet("PRAGMA " + name).getString();
+}
+
+// Opens a file that is only read. As immutable it gets no side files; but one that came with its write-ahead log, as
+// from a folder that was rescued whole, has its newest changes there.
+Connection open_to_read(const fs::path& file) {
+  std::error_code no_log;
+  const bool has_log = fs::file_size(file.string() + "-wal", no_log) > 0 && !no_log;
+  const std::unique_ptr<char, decltype(&g_free)> path(g_uri_escape_string(fs::absolute(file).c_str(), "/", false),
+                                                      g_free);
+  return take(open_connection(fmt::format("file://{}?mode=ro{}", path.get(), has_log ? "" : "&immutable=1")));
+}
+
+// One database over another. Until the last page is written nothing of it counts.
+class Copy {
+ public:
+  Copy(SQLite::Database& from, SQLite::Database& to, std::chrono::milliseconds patience)
+      : backup_(to, from), patience_(patience) {
+    from.setBusyTimeout(0);
+    to.setBusyTimeout(0);
+  }
+
+  // From here on nobody else writes to the destination.
+  void lock(const base::Progress& progress) { step(0, progress); }
+
+  // Reports as the given one of so many equal stages.
+  void run(const base::Progress& progress, std::size_t stage, std::size_t stages) {
+    while (step(pages_a_step, progress) != SQLITE_DONE) {
+      const auto pages = static_cast<std::size_t>(backup_.getTotalPageCount());
+      progress.report((stage + 1) * pages - static_cast<std::size_t>(backup_.getRemainingPageCount()), stages * pages);
+    }
+  }
+
+ private:
+  int step(int pages, const base::Progress& progress) {
+    const auto deadline = std::chrono::steady_clock::now() + patience_;
+    while (!progress.stopped()) {
+      const int code = backup_.executeStep(pages);
+      if (code == SQLITE_OK || code == SQLITE_DONE) return code;
+      if (std::chrono::steady_clock::now() >= deadline) throw SQLite::Exception(sqlite3_errstr(code), code);
+      std::this_thread::sleep_for(50ms);
+    }
+    throw base::Failure({"Abgebrochen"});
+  }
+
+  SQLite::Backup backup_;
+  std::chrono::milliseconds patience_;
+};
+
+fs::path write_copy(const fs::path& live, const fs::path& before, const base::Progress& progress, std::size_t stages,
+                    std::chrono::milliseconds patience) {
+  base::files::remove_old_drafts(before.parent_path());
+  return take(base::files::write_stamped(before, ".db", [&](const fs::path& draft) {
+    return attempt([&] {
+      const Connection from = take(open_connection(live)), to = take(open_connection(draft));
+      // A draft that fails is thrown away, and one that does not is flushed as a whole.
+      to->exec("PRAGMA journal_mode = OFF; PRAGMA synchronous = OFF");
+      // Reading all the while keeps the moment: otherwise every write of somebody else would start the copy over.
+      from->setBusyTimeout(static_cast<int>(patience.count()));
+      from->exec("BEGIN; PRAGMA schema_version");
+      Copy(*from, *to, patience).run(progress, 0, stages);
+    });
+  }));
+}
+
+// A database with a write-ahead log takes pages of its own size only.
+Connection with_page_size(Connection source, const std::string& size) {
+  if (pragma(*source, "page_size") == size) return source;
+  const fs::path file = data_dir::db_path().string() + ".resized";
+  take(base::files::write_with(file, [&](const fs::path& draft) {
+    return attempt([&] {
+      source->exec("PRAGMA page_size = " + size);
+      execute(*source, "VACUUM INTO ?1", draft.string());
+    });
+  }));
+  Connection resized = open_to_read(file);
+  fs::remove(file);  // it lasts as long as its connection
+  return resized;
+}
+
+}  // namespace
+
+Result<BackupDb> BackupDb::open(const fs::path& file) {
+  return attempt([&] {
+    BackupDb store(take(open_connection(file)), file);
+    store.connection_->exec(schema);
+    return store;
+  });
+}
+
+Result<std::vector<BackupRecord>> BackupDb::list_backups() const {
+  return attempt([&] {
+    return read_all<BackupRecord>(
+        query(*connection_, "SELECT * FROM backup_history ORDER BY created_at DESC, id DESC"));
+  });
+}
+
+Result<BackupRecord> BackupDb::insert_backup(const BackupRecord& backup) {
+  return attempt([&] {
+    execute_with(*connection_, insert_into("backup_history", columns_of<BackupRecord>({"id", "created_at", "status"})),
+                 backup);
+    return read_first<BackupRecord>(query(*connection_, "SELECT * FROM backup_history WHERE id = last_insert_rowid()"))
+        .value();
+  });
+}
+
+Result<int> BackupDb::delete_record(std::int64_t id) {
+  return attempt([&] { return execute(*connection_, "DELETE FROM backup_history WHERE id = ?1", id); });
+}
+
+Result<fs::path> BackupDb::create_backup(const fs::path& before, const base::Progress& progress) const {
+  return attempt([&] { return write_copy(file_, before, progress, 1, usual_patience); });
+}
+
+Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Progress& progress,
+                                        std::chrono::milliseconds patience) {
+  return attempt([&] {
+    if (!fs::exists(backup)) throw base::Failure({"Backup-Datei nicht gefunden"});
+    const fs::path file = data_dir::db_path();
+    const Connection live = take(open_connection(file));
+    live->exec("PRAGMA schema_version");  // reads the head of the file, even where the rest is damaged
+    const Connection source = with_page_size(open_to_read(backup), pragma(*live, "page_size"));
+    const bool readable_while_locked = fs::exists(file.string() + "-wal");
+    fs::path safety_copy;
+    {
+      Copy restoring(*source, *live, patience);
+      // What somebody stored between the two copies would be in neither.
+      if (readable_while_locked) restoring.lock(progress);
+      safety_copy = write_copy(file, file.string() + ".pre-restore.", progress, 2, patience);
+      restoring.run(progress, 1, 2);
+    }
+    // The log is now as large as the database. Where it cannot be folded in yet, a later write does that.
+    live->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
+    return safety_copy;
+  });
+}
+
+bool BackupDb::is_sound(const fs::path& file) {
+  return attempt([&] {
+           const Connection connection = open_to_read(file);
+           // To SQLite an empty file is a database as well.
+           return pragma(*connection, "page_count") != "0" && pragma(*connection, "integrity_check(1)") == "ok";
+         })
+      .value_or(false);
+}
+
+Result<std::string> BackupDb::sha256_file(const fs::path& file) { return base::crypto::sha256_hex_of_file(file); }
+
+Result<bool> BackupDb::verify_backup(const fs::path& file, const std::string& checksum) {
+  return sha256_file(file).map([&](const std::string& found) { return found == checksum; });
+}
+
+}  // namespace db::backup_db

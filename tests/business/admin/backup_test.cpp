@@ -1,0 +1,215 @@
+#include "business/admin/backup.h"
+
+#include <sys/resource.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <set>
+
+#include <gtest/gtest.h>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "db/all_stores.h"
+#include "db/backup_db.h"
+#include "db/with_store.h"
+#include "support/data_folder.h"
+#include "support/patients.h"
+
+namespace fs = std::filesystem;
+using base::take;
+using business::backup::BackupManager;
+using business::backup::BackupRecord;
+using db::backup_db::BackupDb;
+using db::patient_db::PatientDb;
+
+namespace {
+
+constexpr char no_database[] = "Die ausgewählte Datei ist keine gültige SQLite-Datenbank.";
+
+struct Backup : testing::Test {
+  void SetUp() override {
+    // Not the usual name, as with --db.
+    setenv("KESTROWANDELIN_DB", (folder.path() / "praxis 100%?.db").c_str(), 1);
+    take(db::open_all_stores());
+    take(db::with_store(&PatientDb::insert, support::patient("Vorher")));
+  }
+
+  void change() { folder.database().exec("UPDATE patients SET last_name = 'Nachher'"); }
+  // Enough for a copy to take several steps.
+  void grow() { folder.database().exec("CREATE TABLE ballast AS SELECT zeroblob(18000000) AS bytes"); }
+  static std::string patient_in(const fs::path& file = data_dir::db_path()) {
+    SQLite::Database database(file.string(), SQLite::OPEN_READWRITE);
+    EXPECT_EQ(support::value(database, "PRAGMA integrity_check"), "ok");
+    return support::value(database, "SELECT last_name FROM patients");
+  }
+  std::set<std::string> files_in(const char* subfolder, const char* with = "") {
+    std::set<std::string> names;
+    for (const auto& entry : fs::directory_iterator(folder.path() / subfolder))
+      if (const std::string name = entry.path().filename(); name.find(with) != name.npos) names.insert(name);
+    return names;
+  }
+  fs::path file_of(const BackupRecord& backup) { return folder.path() / backup.file_path; }
+
+  support::DataFolder folder;
+};
+
+TEST_F(Backup, BringsThePatientBackAndKeepsTheChangeInTheSafetyCopy) {
+  const PatientDb open_all_day = take(PatientDb::open());
+  const BackupRecord backup = take(BackupManager::create_backup("Notiz"));
+  const std::string bytes = take(base::files::read(file_of(backup)));
+  EXPECT_EQ(backup.checksum, base::crypto::sha256_hex(bytes));
+  EXPECT_EQ(backup.file_size_bytes, std::ssize(bytes));
+  EXPECT_EQ(take(BackupManager::list_backups()).at(0).notes, "Notiz");
+  change();
+
+  const std::string safety_copy = take(BackupManager::restore_backup(backup));
+  EXPECT_EQ(take(open_all_day.get_all()).at(0).last_name, "Vorher");
+  EXPECT_TRUE(safety_copy.starts_with("praxis 100%?.db.pre-restore.2")) << safety_copy;
+  EXPECT_EQ(patient_in(folder.path() / safety_copy), "Nachher");
+  EXPECT_EQ(files_in("backups"), std::set{backup.filename});
+  EXPECT_TRUE(take(BackupDb::verify_backup(file_of(backup), backup.checksum)));
+}
+
+TEST_F(Backup, NeverOverwritesAnother) {
+  for (int count = 0; count < 3; ++count) take(BackupManager::restore_backup(take(BackupManager::create_backup(""))));
+  EXPECT_EQ(files_in("backups").size(), 3u);
+  EXPECT_EQ(files_in("", "pre-restore").size(), 3u);
+}
+
+TEST_F(Backup, KeepsItsMomentWhileOthersWrite) {
+  grow();
+  int steps = 0;
+  const auto backup = BackupManager::create_backup("", {[&](std::size_t, std::size_t) {
+                                                     if (++steps < 10) change();
+                                                   }});
+  EXPECT_EQ(steps, 2);
+  EXPECT_EQ(patient_in(file_of(take(backup))), "Vorher");
+}
+
+TEST_F(Backup, RefusesWhatIsNoSoundDatabaseBeforeAnythingIsWritten) {
+  const BackupRecord backup = take(BackupManager::create_backup(""));
+  const std::string whole = take(base::files::read(file_of(backup)));
+  change();
+  const fs::path chosen = folder.path() / "chosen.db";
+  for (const std::string& bytes : {std::string(), std::string("ein Text"), whole.substr(0, 16),
+                                   whole.substr(0, whole.size() / 2), std::string(whole).replace(4096, 99, 99, 'x')}) {
+    take(base::files::write(chosen, bytes));
+    EXPECT_EQ(BackupManager::restore_from_file(chosen).error().text, no_database) << bytes.size();
+  }
+  fs::create_symlink(data_dir::db_path(), folder.path() / "link.db");
+  EXPECT_EQ(BackupManager::restore_from_file(folder.path() / "link.db").error().text,
+            "Wiederherstellung fehlgeschlagen: Die ausgewählte Datei ist die laufende Datenbank.");
+  take(base::files::append(file_of(backup), "x"));
+  EXPECT_EQ(BackupManager::restore_backup(backup).error().text,
+            "Backup-Datei beschädigt oder manipuliert (SHA-256 stimmt nicht überein).");
+  fs::remove(file_of(backup));
+  EXPECT_EQ(BackupManager::restore_backup(backup).error().text, "Backup-Datei nicht gefunden: " + backup.file_path);
+  EXPECT_EQ(patient_in(), "Nachher");
+  EXPECT_TRUE(files_in("", "pre-restore").empty());
+}
+
+TEST_F(Backup, TakesAnOldFileWithSmallPagesAndWhatWaitsInItsLog) {
+  const fs::path old = folder.path() / "old.db";
+  SQLite::Database still_open(old.string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+  still_open.exec(R"(PRAGMA page_size = 1024; PRAGMA journal_mode = WAL;
+      CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name, birth_date, created_at, updated_at);
+      INSERT INTO patients VALUES (1, 'Eva', 'Alt', '1940-01-01', '2020-01-01 08:00:00', '2020-01-01 08:00:00'))");
+  take(BackupManager::restore_from_file(old));
+  SQLite::Database live = folder.database();
+  EXPECT_EQ(support::value(live, "SELECT last_name || ifnull(sync_token, '') FROM patients"), "Alt");
+  EXPECT_EQ(support::value(live, "SELECT COUNT(*) FROM users WHERE username = 'admin'"), "1");
+  EXPECT_EQ(support::value(live, "PRAGMA journal_mode"), "wal");
+}
+
+TEST_F(Backup, ARestoreGivesUpOnALockedDatabaseAndLetsNobodyWriteInBetween) {
+  grow();
+  const fs::path file = file_of(take(BackupManager::create_backup("")));
+  SQLite::Database other = folder.database();
+  other.exec("BEGIN IMMEDIATE");
+  EXPECT_EQ(BackupDb::restore_from(file, {}, std::chrono::milliseconds(100)).error().text,
+            "Die Datenbank ist gerade gesperrt (database is locked)");
+  other.exec("ROLLBACK");
+
+  other.setBusyTimeout(0);
+  int refused = 0;
+  take(BackupDb::restore_from(
+      file, {[&](std::size_t, std::size_t) { refused += other.tryExec("DELETE FROM patients") != SQLite::OK; }}));
+  EXPECT_EQ(refused, 4);
+}
+
+TEST_F(Backup, ARestoreThatIsKilledChangesNothing) {
+  grow();
+  const BackupRecord backup = take(BackupManager::create_backup(""));
+  change();
+  // In the safety copy, and in the middle of the live database.
+  for (int steps : {1, 4}) {
+    const pid_t child = fork();
+    if (child == 0) {
+      static_cast<void>(BackupManager::restore_backup(backup, {[&](std::size_t, std::size_t) {
+                                                        if (--steps == 0) raise(SIGKILL);
+                                                      }}));
+      _exit(0);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_EQ(patient_in(), "Nachher");
+    EXPECT_EQ(files_in("", "pre-restore").size(), steps == 1 ? 0u : 1u);
+  }
+}
+
+TEST_F(Backup, AFullDiskLeavesNoHalfFileAndTheDatabaseAsItWas) {
+  grow();
+  const BackupRecord large = take(BackupManager::create_backup(""));
+  std::signal(SIGXFSZ, SIG_IGN);
+  const auto with_little_room = [](auto work) {
+    rlimit room{};
+    getrlimit(RLIMIT_FSIZE, &room);
+    const rlimit little{5000000, room.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &little);
+    const auto result = work();
+    setrlimit(RLIMIT_FSIZE, &room);
+    return result ? std::string() : result.error().text;
+  };
+  EXPECT_TRUE(with_little_room([] { return BackupManager::create_backup(""); }).starts_with("Backup fehlgeschlagen: "));
+  EXPECT_EQ(files_in("backups"), std::set{large.filename});
+
+  change();
+  folder.database().exec("DROP TABLE ballast; VACUUM");
+  EXPECT_TRUE(with_little_room([&] {
+                return BackupManager::restore_backup(large);
+              }).starts_with("Wiederherstellung fehlgeschlagen: "));
+  EXPECT_EQ(patient_in(), "Nachher");
+}
+
+TEST_F(Backup, DeletesOnlyFilesAmongTheBackups) {
+  const BackupRecord own = take(BackupManager::create_backup(""));
+  take(base::files::write(folder.path() / "brief.txt", "wichtig"));
+  const auto foreign = db::with_store(&BackupDb::insert_backup, BackupRecord{.file_path = "backups/../brief.txt"});
+  take(BackupManager::delete_backup(take(foreign)));
+  take(BackupManager::delete_backup(own));
+  take(BackupManager::delete_backup(own));
+  EXPECT_TRUE(fs::exists(folder.path() / "brief.txt"));
+  EXPECT_TRUE(files_in("backups").empty());
+  EXPECT_TRUE(take(BackupManager::list_backups()).empty());
+}
+
+TEST_F(Backup, ClearsAwayWhatAKilledOneLeftLongAgo) {
+  fs::create_directory(folder.path() / "backups");
+  for (const char* name : {"backups/.entwurf-old", "backups/.entwurf-new", "backups/old.db"}) {
+    take(base::files::write(folder.path() / name, ""));
+    if (std::string(name).find("old") != std::string::npos)
+      fs::last_write_time(folder.path() / name, fs::file_time_type::clock::now() - std::chrono::hours(2));
+  }
+  const BackupRecord backup = take(BackupManager::create_backup(""));
+  EXPECT_EQ(files_in("backups"), (std::set<std::string>{".entwurf-new", "old.db", backup.filename}));
+}
+
+TEST(BackupSize, ChangesItsUnitAtWholeSteps) {
+  const std::pair<std::int64_t, const char*> cases[] = {
+      {1023, "1023 B"}, {1536, "1.5 KB"}, {1048575, "1024.0 KB"}, {1048576, "1.0 MB"}};
+  for (const auto& [bytes, text] : cases) EXPECT_EQ(BackupManager::format_size(bytes), text);
+}
+
+}  // namespace
