@@ -15,8 +15,12 @@ base::Result<> open_in_system_app(const std::filesystem::path& file) {
   std::error_code unreadable;
   std::string path = std::filesystem::absolute(file, unreadable).string();
   if (unreadable) return base::fail(unreadable.message());
+  return open_link(std::move(path));
+}
+
+base::Result<> open_link(std::string address) {
   std::string opener = "xdg-open";
-  std::array<char*, 3> command = {opener.data(), path.data(), nullptr};
+  std::array<char*, 3> command = {opener.data(), address.data(), nullptr};
   const auto flags = static_cast<GSpawnFlags>(G_SPAWN_SEARCH_PATH | G_SPAWN_STDOUT_TO_DEV_NULL);
   GError* error = nullptr;
   // GLib starts it through a child of its own and reaps that one, so nobody has to wait for the application.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <string>
 
 #include "base/result.h"
 
@@ -9,6 +10,8 @@ namespace platform_utils {
 
 // Opens a file in the application that the desktop has for it, and returns at once.
 base::Result<> open_in_system_app(const std::filesystem::path& file);
+// The same for an address that begins with its scheme, such as "mailto:".
+base::Result<> open_link(std::string address);
 
 // fmt::print throws where standard error cannot be written, as on a full disk. After this call such a message is lost,
 // and not the end of the program.

@@ -17,6 +17,10 @@ std::string vzd() {
   return named ? named : default_vzd;
 }
 
+std::string geocoder() { return named_by("KX_GEOCODER_URL", "https://geocoder.kestrowandelin.invalid"); }
+std::string map_library() { return named_by("KX_MAP_LIBRARY_URL", "https://unpkg.com/leaflet@1.9.4/dist"); }
+std::string map_tiles() { return named_by("KX_MAP_TILES_URL", "https://{s}.tile.openstreetmap.org/{z}/{x}/{y}.png"); }
+
 std::string twofa() { return named_by("KX_TWOFA_URL", "https://twofa.kestrowandelin.invalid"); }
 
 }  // namespace service_addresses

@@ -13,4 +13,11 @@ std::string vzd();
 // The second factor at login; `KX_TWOFA_URL` replaces it.
 std::string twofa();
 
+// The geocoder, which is sent the addresses of patients; `KX_GEOCODER_URL` replaces it.
+std::string geocoder();
+// The web map's library and the pattern of its tiles. These two default to public servers, which are asked only once
+// somebody opens that map; `KX_MAP_LIBRARY_URL` and `KX_MAP_TILES_URL` replace them.
+std::string map_library();
+std::string map_tiles();
+
 }  // namespace service_addresses

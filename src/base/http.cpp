@@ -175,10 +175,9 @@ std::string status_text(long status) {
 std::string encode(std::string_view text) { return percent::encode(text); }
 
 std::string with_query(std::string address, const Query& query) {
-  const auto in_form = [](const std::string& value) { return text::replace_all(encode(value), "%20", "+"); };
   char separator = '?';
   for (const auto& [name, value] : query)
-    address += std::exchange(separator, '&') + in_form(name) + '=' + in_form(value);
+    address += std::exchange(separator, '&') + percent::encode_with_plus(name) + '=' + percent::encode_with_plus(value);
   return address;
 }
 

@@ -11,6 +11,8 @@ namespace base::text {
 std::string_view trim(std::string_view text);
 std::size_t length(std::string_view text);
 std::string first(std::string_view text, std::size_t characters);
+// The first character of a name; "?" where there is none.
+inline std::string initial(std::string_view name) { return name.empty() ? "?" : first(name, 1); }
 
 // Equal but for upper and lower case, in every script.
 bool same_letters(std::string_view left, std::string_view right);

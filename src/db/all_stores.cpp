@@ -13,6 +13,7 @@
 #include "db/deployment_db.h"
 #include "db/elnw_db.h"
 #include "db/inventory_db.h"
+#include "db/geocache_db.h"
 #include "db/invoice_db.h"
 #include "db/kim_registry.h"
 #include "db/medication_db.h"
@@ -62,6 +63,7 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(approval_queue_db::ApprovalQueueDb::open(file));
     take(backup_db::BackupDb::open(file));
     take(inventory_db::InventoryDb::open(file));
+    take(geocache_db::GeocacheDb::open(file));
     take(service_catalog_db::ServiceCatalogDb::open(file));
     take(care_service_db::CareServiceDb::open(file));
     take(payer_db::PayerDb::open(file));

@@ -134,6 +134,15 @@ Result<std::vector<Deployment>> DeploymentDb::get_for_staff(std::int64_t staff_i
   return attempt([&] { return read_all<Deployment>(query(*connection_, select_where("staff_id = ?1"), staff_id)); });
 }
 
+Result<std::vector<std::int64_t>> DeploymentDb::visited_patients() const {
+  return attempt([&] {
+    SQLite::Statement rows = query(*connection_, "SELECT DISTINCT patient_id FROM deployments");
+    std::vector<std::int64_t> ids;
+    while (rows.executeStep()) ids.push_back(value_at<std::int64_t>(rows, 0));
+    return ids;
+  });
+}
+
 Result<std::vector<DayCount>> DeploymentDb::count_per_day(base::dates::Date first, base::dates::Date last) const {
   return attempt([&] {
     return read_all<DayCount>(query(*connection_,

@@ -51,6 +51,7 @@ class DeploymentDb {
   Result<std::vector<Deployment>> get_all() const;
   Result<std::vector<Deployment>> get_for_date(base::dates::Date day) const;
   Result<std::vector<Deployment>> get_for_staff(std::int64_t staff_id) const;
+  Result<std::vector<std::int64_t>> visited_patients() const;
   Result<std::vector<DayCount>> count_per_day(base::dates::Date first, base::dates::Date last) const;
 
   // The planning list, which leaves out the visits of a patient who is gone.

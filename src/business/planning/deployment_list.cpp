@@ -1,0 +1,87 @@
+#include "business/planning/deployment_list.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/absence_db.h"
+#include "db/with_store.h"
+
+namespace business::deployment_list {
+
+using db::deployment_db::DayCount;
+using db::deployment_db::DeploymentDb;
+
+base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter) {
+  return db::with_store(&DeploymentDb::overview, filter).map([&](db::deployment_db::Overview&& overview) {
+    Listing listing;
+    listing.filter_ = filter;
+    listing.overview_ = std::move(overview);
+    for (const DayCount& day : listing.overview_.days)
+      listing.starts_.push_back(listing.size() + static_cast<std::size_t>(day.count) + 2);
+    return listing;
+  });
+}
+
+Line Listing::at(std::size_t place) {
+  const auto day = static_cast<std::size_t>(std::ranges::upper_bound(starts_, place) - starts_.begin()) - 1;
+  if (!read_.contains(day)) {
+    constexpr std::size_t more_than_a_screen = 32;
+    if (read_.size() >= more_than_a_screen) read_.clear();
+    read_[day] = read_day(day);
+  }
+  return read_[day][place - starts_[day]];
+}
+
+std::vector<Line> Listing::read_day(std::size_t day) const {
+  const std::string& date = overview_.days.at(day).day;
+  const std::size_t length = starts_[day + 1] - starts_[day];
+  std::vector<Line> lines = {{.kind = Line::Kind::heading, .text = date}};
+  const auto visits = db::with_store(&DeploymentDb::rows_of, date, filter_);
+  if (!visits || visits->size() + 2 != length) {
+    lines.push_back({.text = visits ? "Dieser Tag wurde inzwischen geändert. Bitte aktualisieren Sie die Liste."
+                                    : visits.error().text});
+    lines.resize(length);
+    return lines;
+  }
+  std::int64_t travel = 0, breaks = 0;
+  for (const DeploymentRow& visit : *visits) {
+    const bool conflict = visit.start_time < lines.back().visit.end_time;
+    lines.push_back({.kind = Line::Kind::visit, .visit = visit, .conflict = conflict});
+    travel += visit.travel_time_minutes;
+    breaks += visit.break_time_minutes;
+  }
+  lines.push_back(
+      {.text = fmt::format("Tagesgesamt: {} Einsätze | Wege {} Min | Pause {} Min", visits->size(), travel, breaks)});
+  return lines;
+}
+
+std::size_t Listing::place_of(const std::string& day) const {
+  const auto& days = overview_.days;
+  if (days.empty()) return 0;
+  const auto found = std::min(std::ranges::lower_bound(days, day, {}, &DayCount::day), days.end() - 1);
+  return starts_[static_cast<std::size_t>(found - days.begin())];
+}
+
+const char* status_tag(const DeploymentRow& visit) {
+  if (visit.status == models::deployment::done) return "[OK]";
+  return visit.status == models::deployment::cancelled ? "[CRT]" : "[--]";
+}
+
+const char* glyph(const DeploymentRow& visit) {
+  const auto named = [&](const char* word) { return visit.patient_name.find(word) != std::string::npos; };
+  return named("Meds") ? "[D]" : named("Injektion") ? "[I]" : "[S]";
+}
+
+base::Result<std::string> absence_notice(base::dates::Date day) {
+  return db::with_store(&db::absence_db::AbsenceDb::all_active_on, day).map([](const auto& absences) {
+    std::vector<std::string> away;
+    for (const db::absence_db::NamedAbsence& named : absences)
+      away.push_back(fmt::format("{} (bis {})", named.patient_name, base::dates::format(named.absence.to_date)));
+    if (away.empty()) return std::string();
+    return fmt::format("Abwesend: {} — Einsätze entsprechend anpassen!", base::text::join(away, ", "));
+  });
+}
+
+}  // namespace business::deployment_list

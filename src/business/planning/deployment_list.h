@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "base/result.h"
+#include "db/deployment_db.h"
+
+// The planning list: day after day a heading, the visits and a total.
+namespace business::deployment_list {
+
+using models::deployment::DeploymentRow;
+
+struct Line {
+  enum class Kind { heading, visit, remark } kind = Kind::remark;
+  std::string text;  // of a heading, which is its day as stored, and of a remark, such as the day's total
+  DeploymentRow visit;
+  bool conflict = false;  // it starts before the visit above it ends
+};
+
+// It knows how long every day is, but reads a day only when one of its lines is asked for. So it opens as quickly with
+// years of visits as with a week's.
+class Listing {
+ public:
+  Listing() = default;
+  static base::Result<Listing> load(const db::deployment_db::Filter& filter);
+
+  const db::deployment_db::Overview& overview() const { return overview_; }
+  std::size_t size() const { return starts_.back(); }
+  Line at(std::size_t place);
+  // Where that day begins, or else the next one that has visits, or else the last one.
+  std::size_t place_of(const std::string& day) const;
+
+ private:
+  std::vector<Line> read_day(std::size_t day) const;
+
+  db::deployment_db::Filter filter_;
+  db::deployment_db::Overview overview_;
+  std::vector<std::size_t> starts_ = {0};  // of each day, and the end of the last
+  std::map<std::size_t, std::vector<Line>> read_;
+};
+
+const char* status_tag(const DeploymentRow& visit);
+const char* glyph(const DeploymentRow& visit);
+
+// Who is away on that day; empty when nobody is.
+base::Result<std::string> absence_notice(base::dates::Date day);
+
+}  // namespace business::deployment_list

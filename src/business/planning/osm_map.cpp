@@ -1,0 +1,136 @@
+#include "business/planning/osm_map.h"
+
+#include <map>
+
+#include "base/json.h"
+#include "base/text.h"
+#include "service_addresses.h"
+
+namespace business::osm_map {
+namespace {
+
+using base::json::Json;
+
+constexpr std::string_view document = R"html(<!DOCTYPE html>
+<html lang="de">
+<head>
+<meta charset="UTF-8">
+<meta name="viewport" content="width=device-width, initial-scale=1.0">
+<title>Kestrowandelin – Routenkarte</title>
+<link rel="stylesheet" href="__LIBRARY__/leaflet.css"
+  integrity="sha256-p4NxAoJBhIIN+hmNHrzRCf9tD/miZyoHS5obTRR9BMY=" crossorigin="">
+<script src="__LIBRARY__/leaflet.js"
+  integrity="sha256-20nQCchB9co0qIjJZRGuk2/Z9VM+kNiyxNV1lvTlZBo=" crossorigin=""></script>
+<style>
+* { margin: 0; padding: 0; box-sizing: border-box; }
+body { font-family: 'Segoe UI',system-ui,sans-serif; }
+#map { height: 100vh; width: 100vw; }
+.legend { background: white; padding: 10px 14px; border-radius: 8px; box-shadow: 0 2px 8px rgba(0,0,0,0.2);
+  font-size: 13px; line-height: 1.6; max-height: 80vh; overflow-y: auto; }
+.legend-item { display: flex; align-items: center; gap: 6px; }
+.legend-swatch { display: inline-block; width: 18px; height: 4px; border-radius: 2px; }
+.stop, .start { border: 2px solid white; box-shadow: 0 1px 4px rgba(0,0,0,0.3); }
+.stop { width: 22px; height: 22px; border-radius: 50%; color: white; font-size: 11px; font-weight: bold;
+  display: flex; align-items: center; justify-content: center; }
+.start { width: 16px; height: 16px; background: #FF8C00; transform: rotate(45deg); }
+</style>
+</head>
+<body>
+<div id="map"></div>
+<script>
+const ROUTE_DATA = __ROUTE_DATA__;
+const COLORS = __COLORS__;
+
+const escaped = text => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
+const colorOf = index => COLORS[index % COLORS.length];
+const placeOf = stop => [stop.lat, stop.lon];
+
+function showRoutes() {
+  const map = L.map('map', {zoomControl: true, attributionControl: true});
+  L.tileLayer(__TILES__, {
+    maxZoom: 19, attribution: '&copy; <a href="https://www.openstreetmap.org/copyright">OpenStreetMap</a>'
+  }).addTo(map);
+  const mark = (stop, html, size, lift, popup) => L.marker(placeOf(stop), {icon: L.divIcon({
+    html, className: '', iconSize: [size, size], iconAnchor: [size / 2, size / 2], popupAnchor: [0, -lift]
+  })}).bindPopup(popup).addTo(map);
+
+  // Of the markers at one place only the last could be seen, and months of visits would make thousands of them.
+  const uppermost = new Map();
+  ROUTE_DATA.forEach((route, index) => {
+    const color = colorOf(index);
+    if (route.stops.length >= 2) L.polyline(route.stops.map(placeOf), {color, weight: 4, opacity: 0.85}).addTo(map);
+    route.stops.forEach((stop, si) => uppermost.set(placeOf(stop).join(), {route, color, stop, number: si + 1}));
+  });
+  for (const {route, color, stop, number} of uppermost.values()) {
+    mark(stop, `<div class="stop" style="background:${color}">${number}</div>`, 22, 14,
+      `<b>${escaped(stop.label)}</b><br/>${escaped(stop.patient_name)}<br/>` +
+      `<span style="font-size:11px;color:#666">${escaped(route.name)} &middot; Stop #${number}</span>`);
+  }
+  const first = ROUTE_DATA[0]?.stops[0];
+  if (first) mark(first, '<div class="start"></div>', 16, 10, '<b>Start (Dienstsitz)</b>');
+
+  const places = [...uppermost.values()].map(({stop}) => placeOf(stop));
+  if (places.length > 0) map.fitBounds(L.latLngBounds(places).pad(0.15));
+  else map.setView([51.1657, 10.4515], 6);
+
+  const legend = L.control({position: 'topright'});
+  legend.onAdd = () => {
+    const box = L.DomUtil.create('div', 'legend');
+    box.innerHTML = '<b>Routen</b><br/>' + ROUTE_DATA.map((route, index) =>
+      `<div class="legend-item"><span class="legend-swatch" style="background:${colorOf(index)}"></span> ` +
+      `${escaped(route.name)} (${route.stops.length} Stopps)</div>`).join('');
+    L.DomEvent.disableScrollPropagation(box);
+    return box;
+  };
+  legend.addTo(map);
+}
+
+if (window.L) showRoutes();
+else document.getElementById('map').textContent = 'Die Kartenbibliothek konnte nicht geladen werden.';
+</script>
+</body>
+</html>
+)html";
+
+// No "</script>" in a name may end the block in which it stands.
+std::string for_script(const Json& value) {
+  std::string written;
+  for (const char byte : base::json::compact(value)) byte == '<' ? written += "\\u003c" : written += byte;
+  return written;
+}
+
+// Route by route: all of a large practice's stops as one JSON value would take hundreds of megabytes.
+std::string build_routes_json(const std::vector<route_scoring::Route>& routes) {
+  std::vector<std::string> written;
+  for (const auto& route : routes) {
+    Json stops = Json::array();
+    for (const auto& stop : route.stops)
+      stops.push_back(
+          {{"label", stop.label}, {"lat", stop.lat}, {"lon", stop.lon}, {"patient_name", stop.patient_name}});
+    written.push_back(for_script({{"name", route.name}, {"stops", std::move(stops)}}));
+  }
+  return "[" + base::text::join(written, ",") + "]";
+}
+
+}  // namespace
+
+std::string generate_osm_html_inner(const std::vector<route_scoring::Route>& routes) {
+  const std::map<std::string_view, std::string> values = {
+      {"ROUTE_DATA", build_routes_json(routes)},
+      {"COLORS", for_script({"#E62020", "#1A66CC", "#1AB333", "#CC8000", "#991A99", "#009999", "#B34D1A", "#E699B3",
+                             "#666666", "#E6CC1A", "#1A80CC", "#B3CC33"})},
+      {"LIBRARY", base::text::escape_xml(service_addresses::map_library())},
+      {"TILES", for_script(service_addresses::map_tiles())}};
+  // In one pass, so that a name is never taken for a placeholder.
+  std::string page;
+  std::size_t done = 0;
+  for (std::size_t open; (open = document.find("__", done)) != std::string_view::npos;) {
+    const std::size_t close = document.find("__", open + 2);
+    page += document.substr(done, open - done);
+    page += values.at(document.substr(open + 2, close - open - 2));
+    done = close + 2;
+  }
+  return page += document.substr(done);
+}
+
+}  // namespace business::osm_map

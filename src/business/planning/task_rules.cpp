@@ -1,0 +1,142 @@
+#include "business/planning/task_rules.h"
+
+#include <algorithm>
+#include <functional>
+
+#include <fmt/format.h>
+
+#include "db/task_db.h"
+#include "db/with_store.h"
+
+namespace business::task_rules {
+namespace {
+
+using base::dates::Date;
+using base::dates::DateTime;
+using models::task::high;
+using models::task::normal;
+using models::task::Task;
+
+struct Row {
+  const SQLite::Statement& statement;
+
+  std::int64_t id(int column) const { return db::value_at<std::int64_t>(statement, column); }
+  std::string text(int column) const { return db::value_at<std::string>(statement, column); }
+  double amount(int column) const { return db::value_at<double>(statement, column); }
+};
+
+// One run of the rules.
+class Run {
+ public:
+  Run(SQLite::Database& connection, DateTime now) : connection_(connection), now_(now) {}
+
+  std::vector<Task> suggestions() && {
+    prescriptions_expiring();
+    wounds_stale();
+    budgets_exhausted();
+    absences_ending();
+    return std::move(found_);
+  }
+
+ private:
+  void prescriptions_expiring() {
+    suggest("prescriptions", R"(SELECT p.id, p.patient_id, p.prescription_type, p.valid_until,
+        pt.first_name || ' ' || pt.last_name FROM prescriptions p JOIN patients pt ON pt.id = p.patient_id
+        WHERE p.status = 'active' AND p.valid_until <= date('now', '+14 day'))",
+            [&](Row row) -> Task {
+              const auto last_day = base::dates::parse_date(row.text(3));
+              return {.patient_id = row.id(1),
+                      .title = "Verordnung läuft ab: " + row.text(2),
+                      .description = fmt::format("{} — gültig bis {}", row.text(4), row.text(3)),
+                      .due_date = last_day,
+                      .priority = last_day && *last_day < today() ? high : normal,
+                      .source_key = fmt::format("prescription:{}", row.id(0))};
+            });
+  }
+
+  void wounds_stale() {
+    suggest(
+        "wound_records", R"(SELECT w.id, w.patient_id, w.wound_type, w.wound_location, w.updated_at,
+        pt.first_name || ' ' || pt.last_name
+        FROM (SELECT id, patient_id, wound_type, wound_location, updated_at,
+              max(updated_at) OVER (PARTITION BY patient_id, wound_type, wound_location) AS newest FROM wound_records) w
+        JOIN patients pt ON pt.id = w.patient_id WHERE w.updated_at = w.newest AND w.newest < ?1)",
+        [&](Row row) -> Task {
+          const std::string documented = row.text(4);
+          return {.patient_id = row.id(1),
+                  .title = fmt::format("Wundkontrolle fällig: {} an {}", row.text(2), row.text(3)),
+                  .description = fmt::format("{} — letzte Wunddokumentation ist über 14 Tage alt ({})", row.text(5),
+                                             documented.substr(0, documented.find(' '))),
+                  .due_date = today(),
+                  .priority = high,
+                  .source_key = fmt::format("wound:{}", row.id(0))};
+        },
+        DateTime(now_ - date::days(14)));
+  }
+
+  void budgets_exhausted() {
+    suggest("budgets", R"(SELECT patient_id, billing_category, period_start, limit_amount, used_amount FROM budgets
+        WHERE limit_amount > 0 AND used_amount / limit_amount >= 0.9)",
+            [&](Row row) -> Task {
+              const double limit = row.amount(3), used = row.amount(4);
+              return {.patient_id = row.id(0),
+                      .title = fmt::format("Budget {}: {:.0f} % verbraucht", row.text(1), used / limit * 100),
+                      .description =
+                          fmt::format("{:.2f} € von {:.2f} € aufgebraucht (Zeitraum ab {})", used, limit, row.text(2)),
+                      .priority = used / limit >= 1 ? high : normal,
+                      .source_key = fmt::format("budget:{}:{}:{}", row.id(0), row.text(1), row.text(2))};
+            });
+  }
+
+  void absences_ending() {
+    suggest("patient_absences", R"(SELECT a.id, a.patient_id, a.to_date, pt.first_name || ' ' || pt.last_name
+        FROM patient_absences a JOIN patients pt ON pt.id = a.patient_id
+        WHERE a.to_date BETWEEN date('now') AND date('now', '+3 day'))",
+            [&](Row row) -> Task {
+              return {.patient_id = row.id(1),
+                      .title = "Abwesenheit endet am " + row.text(2),
+                      .description = row.text(3) + " — Einsatzplanung für die Rückkehr prüfen",
+                      .due_date = base::dates::parse_date(row.text(2)),
+                      .source_key = fmt::format("absence:{}", row.id(0))};
+            });
+  }
+
+  template <class... Values>
+  void suggest(const char* table, const char* sql, const std::function<Task(Row)>& task_of, const Values&... values) {
+    if (!db::has_table(connection_, table)) return;
+    SQLite::Statement rows = db::query(connection_, sql, values...);
+    while (rows.executeStep()) {
+      // One damaged record must not silence the reminders of all others.
+      auto task = db::attempt([&] { return task_of({rows}); });
+      if (!task) continue;
+      task->source = "erinnerung";
+      task->created_at = task->updated_at = now_;
+      found_.push_back(std::move(*task));
+    }
+  }
+
+  Date today() const { return Date(date::floor<date::days>(now_)); }
+
+  SQLite::Database& connection_;
+  DateTime now_;
+  std::vector<Task> found_;
+};
+
+}  // namespace
+
+base::Result<std::size_t> generate_reminder_tasks(DateTime now) {
+  return db::attempt([&] {
+    const auto suggestions = Run(*base::take(db::open_connection(data_dir::db_path())), now).suggestions();
+    return base::take(db::with_store(&db::task_db::TaskDb::insert_unless_open, suggestions));
+  });
+}
+
+void sort_by_urgency(std::vector<Task>& tasks, Date today) {
+  const Date far_off = date::sys_days(today) + date::days(10000);
+  std::ranges::stable_sort(tasks, {}, [&](const Task& task) {
+    const int rank = task.priority == high ? 0 : task.priority == models::task::low ? 2 : 1;
+    return std::pair(date::sys_days(task.due_date.value_or(far_off)), rank);
+  });
+}
+
+}  // namespace business::task_rules

@@ -1,0 +1,163 @@
+#include <gtest/gtest.h>
+
+#include <fmt/format.h>
+
+#include "business/planning/calendar.h"
+#include "business/planning/deployment_list.h"
+#include "business/planning/roster.h"
+#include "business/planning/task_rules.h"
+#include "db/task_db.h"
+#include "db/with_store.h"
+#include "support/pdf.h"
+#include "support/planning.h"
+
+namespace {
+
+namespace roster = business::roster;
+using base::take;
+using business::deployment_list::Line;
+using business::deployment_list::Listing;
+using business::task_rules::generate_reminder_tasks;
+using models::task::Task;
+using support::day;
+using Texts = std::vector<std::string>;
+
+class Planning : public testing::Test, protected support::Planning {
+ protected:
+  void assign(std::int64_t member, const char* date, const char* shift) {
+    take(db::with_store(&db::shift_db::ShiftDb::upsert_shift, member, day(date), shift, ""));
+  }
+};
+
+TEST_F(Planning, TheRosterNamesActiveMembersByDayAndShift) {
+  EXPECT_EQ(roster::generate_dienstplan_text(take(roster::load_roster_week(day("2026-01-04")))),
+            "Dienstplan KW 1 (29.12.–4.1)\n\nKeine Schichten eingeteilt.\n");
+  take(staff.save_details({.last_name = "Öz"}));
+  assign(2, "2025-03-04", "nacht");
+  assign(2, "2025-03-04", "frueh");
+  assign(3, "2025-03-04", "frueh");
+  assign(1, "2025-03-09", "spaet");
+  take(staff.set_active(1, false));
+
+  const auto week = take(roster::load_roster_week(day("2025-03-05")));
+  EXPECT_EQ(roster::heading(week), "KW 10  (3.3 – 9.3)");
+  EXPECT_EQ(roster::cell_text(week, 1, roster::shifts[0]), "S. B Ö. ?");
+  EXPECT_EQ(roster::cell_text(week, 6, roster::shifts[1]), "[ ]");
+  EXPECT_EQ(
+      roster::generate_dienstplan_text(week),
+      "Dienstplan KW 10 (3.3.–9.3)\n\nDienstag:\n  Früh (6-14): Schulz Bernd, Öz \n  Nacht (22-6): Schulz Bernd\n\n");
+  EXPECT_TRUE(roster::mail_link(week).starts_with(
+      "mailto:?subject=Dienstplan%20KW%2010%20%283.3.%E2%80%939.3%29&body=Dienstplan%20KW"));
+}
+
+TEST_F(Planning, TheRosterOfALargeTeamIsPrintedWhole) {
+  roster::Week week{.monday = day("2025-03-03")};
+  for (int id = 1; id <= 120; ++id) {
+    week.staff.push_back({.id = id, .first_name = "Eva", .last_name = fmt::format("Müller{}", id)});
+    for (int index = 0; index < 7; ++index)
+      week.entries.push_back({0, id, base::dates::format(week.day(index)), "spaet"});
+  }
+  const std::string name = take(roster::export_dienstplan_pdf(week, folder.path()));
+  EXPECT_EQ(name, "Dienstplan_KW_10_(3.3.–9.3).pdf");
+  const std::string text = support::pdf_text(folder.path() / name);
+  EXPECT_NE(text.find("Spät: Müller1 Eva, Müller2 Eva"), std::string::npos);
+  EXPECT_NE(text.find("Müller120", text.find("Sonntag:")), std::string::npos);
+  EXPECT_FALSE(roster::export_dienstplan_pdf(week, folder.path() / "missing"));
+}
+
+TEST_F(Planning, AMonthCountsItsDaysInWeeksFromMonday) {
+  plan(1, 1, "2027-01-31", "08:00", "09:00", "storniert");
+  plan(1, 1, "2027-02-01", "08:00", "09:00");
+  database.exec(
+      "INSERT INTO visit_confirmations (patient_id, visit_date) VALUES (1, '2027-01-04'), (1, '2027-01-04 08:00')");
+  const auto days = take(business::calendar::load_month(date::year(2027) / 1));
+  ASSERT_EQ(days.size(), 31u);
+  EXPECT_EQ(std::tuple(days[2].week, days[3].week, days[30].week), std::tuple(0, 1, 4));
+  EXPECT_EQ(std::tuple(days[3].confirmations, days[3].deployments, days[30].deployments), std::tuple(1, 0, 1));
+  EXPECT_EQ(business::calendar::week_number(days[0].date), 53u);
+}
+
+TEST_F(Planning, TheListGroupsByDayAndMarksOverlaps) {
+  plan(2, 2, "2025-03-06", "07:00", "08:00");
+  plan(1, 1, "2025-03-04", "08:00", "09:00");
+  plan(2, 2, "2025-03-04", "08:30", "10:00");
+  plan(1, 2, "2025-03-04", "10:00", "11:00");
+  const auto lines = [](Listing listing) {
+    Texts texts;
+    for (std::size_t place = 0; place < listing.size(); ++place) {
+      const Line line = listing.at(place);
+      texts.push_back(line.text + line.visit.start_time + (line.conflict ? "!" : ""));
+    }
+    return texts;
+  };
+  const Listing all = take(Listing::load({}));
+  EXPECT_EQ(lines(all),
+            (Texts{"2025-03-04", "08:00", "08:30!", "10:00", "Tagesgesamt: 3 Einsätze | Wege 30 Min | Pause 15 Min",
+                   "2025-03-06", "07:00", "Tagesgesamt: 1 Einsätze | Wege 10 Min | Pause 5 Min"}));
+  EXPECT_EQ(lines(take(Listing::load({"Bernd Schulz", day("2025-03-04")}))),
+            (Texts{"2025-03-04", "08:30", "Tagesgesamt: 1 Einsätze | Wege 10 Min | Pause 5 Min"}));
+  EXPECT_EQ((std::array{all.place_of("2025-03-04"), all.place_of("2025-03-05"), all.place_of("2026-01-01")}),
+            (std::array<std::size_t, 3>{0, 5, 5}));
+
+  // Somebody else plans a visit between the counting of a day and its reading.
+  plan(1, 1, "2025-03-06", "06:00", "06:30");
+  EXPECT_TRUE(lines(all).at(6).starts_with("Dieser Tag wurde inzwischen geändert"));
+}
+
+TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
+  database.exec(R"(
+    DROP TABLE IF EXISTS prescriptions; DROP TABLE IF EXISTS wound_records;
+    DROP TABLE IF EXISTS budgets; DROP TABLE IF EXISTS patient_absences;)");
+  EXPECT_EQ(take(generate_reminder_tasks()), 0u);
+  database.exec(R"(
+    CREATE TABLE prescriptions (id INTEGER PRIMARY KEY, patient_id, prescription_type, valid_until, status);
+    INSERT INTO prescriptions VALUES (1, 1, 'HKP', '2020-06-14', 'active'), (2, 1, NULL, '2020-06-14', 'active'),
+      (3, 2, 'HKP', '2020-06-15', 'active'), (4, 1, 'HKP', '2020-06-14', 'expired'),
+      (5, 1, 'HKP', date('now', '+16 day'), 'active'), (6, 9, 'HKP', '2020-06-14', 'active');
+    CREATE TABLE wound_records (id INTEGER PRIMARY KEY, patient_id, wound_type, wound_location, updated_at);
+    INSERT INTO wound_records VALUES (1, 1, 'Ulcus', 'Ferse', '2020-01-01 08:00:00'),
+      (2, 1, 'Ulcus', 'Ferse', '2020-06-01 12:00:00'), (3, 1, 'Ulcus', 'Knie', '2020-06-01 11:59:59');
+    CREATE TABLE budgets (patient_id, billing_category, period_start, limit_amount REAL, used_amount REAL);
+    INSERT INTO budgets VALUES (1, 'SGB XI', '2025-01-01', 500, 450), (1, 'SGB V', '2025-01-01', 500, 500),
+      (2, 'SGB XI', '2025-01-01', 500, 449), (2, 'SGB V', '2025-01-01', 0, 10);
+    CREATE TABLE patient_absences (id INTEGER PRIMARY KEY, patient_id, to_date);
+    INSERT INTO patient_absences VALUES (1, 2, date('now', '+3 day')), (2, 2, date('now', '+5 day')),
+      (3, 2, date('now', '-1 day')))");
+  const auto now = *base::dates::parse_datetime("2020-06-15 12:00:00");
+  EXPECT_EQ(take(generate_reminder_tasks(now)), 6u);
+
+  Texts tasks;
+  for (const Task& task : take(db::with_store(&db::task_db::TaskDb::get_open)))
+    tasks.push_back(fmt::format("{}|{}|{}|{}|{}", task.source_key, task.title, task.description, task.priority,
+                                task.due_date ? base::dates::format(*task.due_date) : ""));
+  EXPECT_EQ(
+      tasks,
+      (Texts{"prescription:1|Verordnung läuft ab: HKP|Maria Becker — gültig bis 2020-06-14|hoch|2020-06-14",
+             "prescription:3|Verordnung läuft ab: HKP|Otto Krause — gültig bis 2020-06-15|normal|2020-06-15",
+             "wound:3|Wundkontrolle fällig: Ulcus an Knie|Maria Becker — letzte Wunddokumentation ist über 14 Tage alt "
+             "(2020-06-01)|hoch|2020-06-15",
+             "budget:1:SGB XI:2025-01-01|Budget SGB XI: 90 % verbraucht|450.00 € von 500.00 € aufgebraucht "
+             "(Zeitraum ab 2025-01-01)|normal|",
+             "budget:1:SGB V:2025-01-01|Budget SGB V: 100 % verbraucht|500.00 € von 500.00 € aufgebraucht "
+             "(Zeitraum ab 2025-01-01)|hoch|",
+             fmt::format(
+                 "absence:1|Abwesenheit endet am {0}|Otto Krause — Einsatzplanung für die Rückkehr prüfen|normal|{0}",
+                 value("SELECT to_date FROM patient_absences"))}));
+
+  EXPECT_EQ(take(generate_reminder_tasks(now)), 0u);
+  take(db::with_store(&db::task_db::TaskDb::complete, 1));
+  EXPECT_EQ(take(generate_reminder_tasks(now)), 1u);
+}
+
+TEST(TaskOrder, IsByDateThenPriority) {
+  std::vector<Task> tasks = {{.title = "f", .priority = "hoch"},
+                             {.title = "e", .due_date = day("2025-06-10"), .priority = "niedrig"},
+                             {.title = "c", .due_date = day("2025-06-10"), .priority = "Hoch"},
+                             {.title = "d", .due_date = day("2025-06-10")},
+                             {.title = "b", .due_date = day("2025-06-10"), .priority = "hoch"},
+                             {.title = "a", .due_date = day("2025-06-01"), .priority = "niedrig"}};
+  business::task_rules::sort_by_urgency(tasks, day("2025-06-10"));
+  EXPECT_TRUE(std::ranges::is_sorted(tasks, {}, &Task::title));
+}
+
+}  // namespace
