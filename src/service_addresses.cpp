@@ -2,6 +2,8 @@
 
 #include <cstdlib>
 
+#include "base/http.h"
+
 namespace service_addresses {
 namespace {
 
@@ -22,5 +24,7 @@ std::string map_library() { return named_by("KX_MAP_LIBRARY_URL", "https://unpkg
 std::string map_tiles() { return named_by("KX_MAP_TILES_URL", "https://{s}.tile.openstreetmap.org/{z}/{x}/{y}.png"); }
 
 std::string twofa() { return named_by("KX_TWOFA_URL", "https://twofa.kestrowandelin.invalid"); }
+std::string rendezvous() { return named_by("KX_RENDEZVOUS_SERVER", "sync.kestrowandelin.invalid:42070"); }
+std::string website() { return base::http::base_address(named_by("KX_WEBSITE_URL", "https://kestrowandelin.invalid")); }
 
 }  // namespace service_addresses

@@ -20,4 +20,10 @@ std::string geocoder();
 std::string map_library();
 std::string map_tiles();
 
+// "host:port" of the server that passes payers between installations; `KX_RENDEZVOUS_SERVER` replaces it.
+std::string rendezvous();
+
+// The member website and its notice board, unless the configuration names them; `KX_WEBSITE_URL` replaces it.
+std::string website();
+
 }  // namespace service_addresses

@@ -56,7 +56,7 @@ std::string write(const std::vector<Record>& records) {
   std::vector<bool> shown;
   for_each_field<Record>([&](const auto& field) {
     const auto present = [&](const Record& record) { return !json::write(record.*field.member).is_null(); };
-    shown.push_back(field.absent == Absent::written || std::any_of(records.begin(), records.end(), present));
+    shown.push_back(field.absent != Absent::left_out || std::any_of(records.begin(), records.end(), present));
   });
   std::string text;
   const auto line = [&](const Record& record, const auto& cell_of) {

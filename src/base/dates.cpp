@@ -109,6 +109,15 @@ std::optional<Instant> parse_instant(std::string_view text) {
   return text[0] == '+' ? moment - offset->since_midnight : moment + offset->since_midnight;
 }
 
+std::optional<date::sys_seconds> from_unix(std::time_t seconds) {
+  const date::sys_seconds moment{std::chrono::seconds(seconds)};
+  if (moment < date::sys_days(date::year(0) / 1 / 1) || moment >= date::sys_days(date::year(10000) / 1 / 1))
+    return std::nullopt;
+  return moment;
+}
+
+std::time_t unix_now() { return std::time(nullptr); }
+
 Instant now_utc() { return std::chrono::system_clock::now(); }
 
 DateTime local(std::time_t clock) {

@@ -45,6 +45,10 @@ std::string format(Instant value, std::string_view zone = "Z");
 // The same with any fraction, and "Z" or an offset such as "+01:00".
 std::optional<Instant> parse_instant(std::string_view text);
 
+// Servers count seconds since 1970. A count outside the years 0 to 9999 is no time.
+std::optional<date::sys_seconds> from_unix(std::time_t seconds);
+std::time_t unix_now();
+
 Instant now_utc();
 // What the clock on the wall showed at that moment.
 DateTime local(std::time_t clock);

@@ -1,5 +1,6 @@
 #include "base/http.h"
 
+#include <cstdlib>
 #include <memory>
 
 #include <curl/curl.h>
@@ -23,16 +24,20 @@ using Url = std::unique_ptr<CURLU, Release<curl_url_cleanup>>;
 using Text = std::unique_ptr<char, Release<curl_free>>;
 using Headers = std::unique_ptr<curl_slist, Release<curl_slist_free_all>>;
 
-// Empty unless the address is one of the web.
-std::string host_of(const std::string& address) {
+struct Origin {
+  std::string scheme, host, port;
+  bool operator==(const Origin&) const = default;
+};
+
+Origin origin_of(const std::string& address) {
   const Url url(curl_url());
   if (curl_url_set(url.get(), CURLUPART_URL, address.c_str(), 0) != CURLUE_OK) return {};
   const auto part = [&](CURLUPart which) {
     char* found = nullptr;
-    return curl_url_get(url.get(), which, &found, 0) == CURLUE_OK ? std::string(Text(found).get()) : std::string();
+    const CURLUcode outcome = curl_url_get(url.get(), which, &found, CURLU_DEFAULT_PORT);
+    return outcome == CURLUE_OK ? std::string(Text(found).get()) : std::string();
   };
-  const std::string scheme = part(CURLUPART_SCHEME);
-  return scheme == "http" || scheme == "https" ? part(CURLUPART_HOST) : "";
+  return {part(CURLUPART_SCHEME), part(CURLUPART_HOST), part(CURLUPART_PORT)};
 }
 
 struct Phrase {
@@ -130,6 +135,7 @@ Result<Response> send(const Request& request) {
 
   Headers headers;
   for (const std::string& header : request.headers) {
+    if (header.find_first_of("\r\n") != std::string::npos) return fail("Zeilenumbruch in einer Kopfzeile");
     curl_slist* longer = curl_slist_append(headers.get(), header.c_str());
     static_cast<void>(headers.release());
     headers.reset(longer);
@@ -147,6 +153,7 @@ Result<Response> send(const Request& request) {
     set(CURLOPT_POSTFIELDS, request.body.c_str());
   }
   set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.timeout.count()));
+  if (const char* authorities = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, authorities);  // as OpenSSL does
   set(CURLOPT_NOSIGNAL, 1L);
   set(CURLOPT_NOPROGRESS, 0L);
   set(
@@ -161,10 +168,36 @@ Result<Response> send(const Request& request) {
   const int begun = response.status < 200 ? 0 : static_cast<int>(response.status);  // 1xx only announces an answer
   if (body.too_large) return fail(fmt::format("Antwort größer als {} Bytes", body.largest), begun);
   if (outcome != CURLE_OK) return fail(*reason ? reason : curl_easy_strerror(outcome), begun);
+  const char* redirect = nullptr;
+  curl_easy_getinfo(curl.get(), CURLINFO_REDIRECT_URL, &redirect);
+  if (redirect) response.redirect = redirect;
   return response;
 }
 
+Result<Response> send_following(Request request) {
+  using namespace std::chrono;
+  const auto deadline = steady_clock::now() + request.timeout;
+  for (int followed = 0;; ++followed) {
+    Result<Response> answer = send(request);
+    if (!answer || answer->redirect.empty() || followed == 10) return answer;
+    const Origin from = origin_of(request.url), to = origin_of(answer->redirect);
+    const bool repeat_whole = answer->status == 307 || answer->status == 308;
+    if (from.scheme == "https" && to.scheme != "https") return answer;
+    if (request.method != "GET" && !(repeat_whole && to == from)) return answer;
+    if (to != from)
+      std::erase_if(request.headers, [](const std::string& header) { return !header.starts_with("User-Agent:"); });
+    request.url = answer->redirect;
+    request.timeout = std::max(1ms, duration_cast<milliseconds>(deadline - steady_clock::now()));
+  }
+}
+
 void end_requests_on(std::stop_token stop) { asked_to_stop = std::move(stop); }
+std::stop_token stop_token() { return asked_to_stop; }
+
+std::string host_of(const std::string& address) {
+  const Origin origin = origin_of(address);
+  return origin.scheme == "http" || origin.scheme == "https" ? origin.host : "";
+}
 
 std::string status_text(long status) {
   for (const Phrase& phrase : phrases)

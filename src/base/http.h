@@ -23,6 +23,7 @@ struct Request {
 struct Response {
   long status = 0;
   std::string body;
+  std::string redirect;  // the whole address that a 3xx answer points to
   bool ok() const { return status >= 200 && status <= 299; }
 };
 
@@ -32,8 +33,17 @@ struct Response {
 // followed, so no header ever reaches another host.
 Result<Response> send(const Request& request);
 
+// The same, following up to ten redirects as far as that is safe: a GET stays a GET and leaves every header but its
+// user agent behind when it goes to another server; any other request is only repeated whole, at the same server;
+// nothing goes from https to http. A redirect that is not followed is the answer.
+Result<Response> send_following(Request request);
+
 // From now on, the requests of the calling thread fail soon after it is asked to stop.
 void end_requests_on(std::stop_token stop);
+std::stop_token stop_token();
+
+// Empty unless the address is one of the web.
+std::string host_of(const std::string& address);
 
 // A status as people read it: "404 Not Found".
 std::string status_text(long status);

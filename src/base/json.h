@@ -91,7 +91,7 @@ Result<> read_field(const Json& json, std::size_t place, const Field<Record, Val
     found = &*member;
   }
   if (!found) {
-    if (is_optional<Value>) return {};
+    if (is_optional<Value> || field.absent == Absent::defaulted) return {};
     return fail(fmt::format("missing field `{}`", field.name));
   }
   auto value = read<Value>(*found);
@@ -125,7 +125,7 @@ Json write(const Value& value) {
     Json object = Json::object();
     for_each_field<Value>([&](const auto& field) {
       Json written = write(value.*field.member);
-      if (!written.is_null() || field.absent == Absent::written) object[field.name] = std::move(written);
+      if (!written.is_null() || field.absent != Absent::left_out) object[field.name] = std::move(written);
     });
     return object;
   } else if constexpr (is_optional<Value>) {

@@ -19,8 +19,9 @@
 // Fields of an optional type may be missing when a record is read; all others must be there.
 namespace base {
 
-// How an absent value is written: as null and an empty cell, or not at all.
-enum class Absent { written, left_out };
+// How an absent value is written: as null and an empty cell, or not at all. A `defaulted` field is written like any
+// other; it may be missing when read, though not null, and then keeps the value that its record starts with.
+enum class Absent { written, left_out, defaulted };
 
 template <class Record, class Value>
 struct Field {

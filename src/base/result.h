@@ -53,4 +53,11 @@ T take(Result<T> result) {
   if constexpr (!std::is_void_v<T>) return std::move(*result);
 }
 
+// The same, with words before the error that say what the step was about.
+template <class T>
+T take(Result<T> result, const std::string& prefix) {
+  if (!result) result.error().text.insert(0, prefix);
+  return take(std::move(result));
+}
+
 }  // namespace base

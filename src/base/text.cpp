@@ -87,9 +87,9 @@ std::vector<std::string> split(std::string_view text, char separator) {
   }
 }
 
-std::vector<std::string> listed(std::string_view text) {
+std::vector<std::string> listed(std::string_view text, char separator) {
   std::vector<std::string> parts;
-  for (const std::string& part : split(text, ','))
+  for (const std::string& part : split(text, separator))
     if (const auto trimmed = trim(part); !trimmed.empty()) parts.emplace_back(trimmed);
   return parts;
 }

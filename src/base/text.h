@@ -22,8 +22,8 @@ std::string lower(std::string_view text);
 std::string valid(std::string_view text);
 
 std::vector<std::string> split(std::string_view text, char separator);
-// What a text lists with commas, each part trimmed, without the empty ones.
-std::vector<std::string> listed(std::string_view text);
+// What a text lists with commas or the like, each part trimmed, without the empty ones.
+std::vector<std::string> listed(std::string_view text, char separator = ',');
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 

@@ -12,13 +12,14 @@
 #include "db/contact_db.h"
 #include "db/deployment_db.h"
 #include "db/elnw_db.h"
-#include "db/inventory_db.h"
 #include "db/geocache_db.h"
+#include "db/inventory_db.h"
 #include "db/invoice_db.h"
 #include "db/kim_registry.h"
 #include "db/medication_db.h"
 #include "db/patient_db.h"
 #include "db/payer_db.h"
+#include "db/pinnwand_db.h"
 #include "db/prescription_db.h"
 #include "db/report_db.h"
 #include "db/service_catalog_db.h"
@@ -51,6 +52,7 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(medication_db::MedicationDb::open(file));
     take(administration_db::AdministrationDb::open(file));
     take(prescription_db::PrescriptionDb::open(file));
+    take(pinnwand_db::PinnwandDb::open(file));
     take(audit_db::AuditDb::open(file));
     take(ti_db::TiDb::open(file));
     take(kim_registry::KimRegistry::open(file));

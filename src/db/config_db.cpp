@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "db/key_values.h"
+#include "db/with_store.h"
 
 namespace db::config_db {
 namespace {
@@ -83,6 +84,10 @@ Result<> ConfigDb::show_only(const std::vector<std::string>& menu_keys) {
     }
     all_at_once.commit();
   });
+}
+
+std::string text_of(const std::string& key) {
+  return with_store(&ConfigDb::get, key).value_or(std::nullopt).value_or("");
 }
 
 const std::vector<std::string>& SidebarEntries::all() {

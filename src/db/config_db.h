@@ -19,6 +19,9 @@ class ConfigDb {
   Result<std::optional<std::string>> get(const std::string& key) const;
   Result<> set(const std::string& key, const std::string& value);
 
+  // For values that belong together. Used inside `attempt`.
+  Transaction transaction() { return Transaction(*connection_); }
+
   // A key that was never written reads as true.
   Result<bool> get_bool(const std::string& key) const;
   Result<> set_bool(const std::string& key, bool value);
@@ -34,6 +37,9 @@ class ConfigDb {
 
   Connection connection_;
 };
+
+// One value of the configuration; empty where it is missing or cannot be read.
+std::string text_of(const std::string& key);
 
 // The menu keys, which the sidebar, the access rule and the pages share.
 struct SidebarEntries {

@@ -7,6 +7,7 @@
 #include "base/http.h"
 #include "base/json.h"
 #include "base/log.h"
+#include "base/text.h"
 #include "service_addresses.h"
 
 namespace syncing::twofa {
@@ -16,21 +17,33 @@ using base::fail;
 using base::Result;
 using base::http::Response;
 using base::json::Json;
+using base::json::member;
+using base::json::text_of;
 
 // The body as a record, whatever the status: the service explains its refusals in the same form.
 template <class Record>
 Result<Record> read_answer(const Response& answer) {
-  return base::json::parse(answer.body).and_then(base::json::read<Record>).map_error([](const base::Error& error) {
-    return base::Error{"Antwort-Parse: " + error.text};
-  });
+  return base::prefixed("Antwort-Parse: ", base::json::parse(answer.body).and_then(base::json::read<Record>));
 }
 
-Result<Response> post(const std::string& url, const Json& body, std::chrono::seconds timeout) {
-  return base::http::send({.method = "POST",
+Result<Response> post(const std::string& url, const Json& body, std::chrono::seconds timeout,
+                      const char* method = "POST") {
+  return base::http::send({.method = method,
                            .url = url,
                            .headers = {"Content-Type: application/json"},
                            .body = base::json::compact(body),
                            .timeout = timeout});
+}
+
+// The body as free JSON, whatever the status. `unreachable` stands before the reason why there is no answer.
+Result<Json> body_of(const Result<Response>& answer, const char* unreachable) {
+  if (!answer) return fail(unreachable + answer.error().text);
+  return base::prefixed("Antwort-Parse: ", base::json::parse(answer->body));
+}
+
+Result<> succeeded(const Json& body) {
+  if (member(body, "success") == true) return {};
+  return fail(member(body, "message").is_string() ? text_of(body, "message") : "Fehler");
 }
 
 struct Channel {
@@ -52,7 +65,7 @@ TwoFaClient::TwoFaClient(std::string base_url, std::string username)
 }
 
 Result<TwoFaStatus> TwoFaClient::get_status() const {
-  const auto answer = base::http::send({.url = base_url_ + "/api/v1/users/" + base::http::encode(username_)});
+  const auto answer = base::http::send({.url = user_url()});
   if (!answer) return fail("Status-Abfrage fehlgeschlagen: " + answer.error().text);
   return read_answer<TwoFaStatus>(*answer);
 }
@@ -102,5 +115,48 @@ Result<> TwoFaClient::verify(const ChallengeResponse& challenge, const std::stri
   if (!answer->ok()) return fail("Falscher 2FA-Code");
   return {};
 }
+
+Result<Overview> TwoFaClient::overview() const {
+  const auto body = body_of(base::http::send({.url = user_url(), .timeout = std::chrono::seconds(30)}),
+                            "2FA-Server nicht erreichbar: ");
+  if (!body) return tl::unexpected(body.error());
+  if (member(*body, "twofa_enabled") != true)
+    return Overview{false, "2FA NICHT aktiv. Richte TOTP ein und aktiviere 2FA."};
+  std::vector<std::string> channels;
+  if (const Json& configured = member(*body, "channels_configured"); configured.is_array())
+    for (const Json& channel : configured)
+      if (channel.is_string()) channels.push_back(channel.get<std::string>());
+  const Json& primary = member(*body, "primary_channel");
+  return Overview{
+      true, fmt::format("2FA AKTIV – Kanal: {} – Konfiguriert: {}",
+                        primary.is_string() ? primary.get<std::string>() : "totp", base::text::join(channels, ", "))};
+}
+
+Result<std::optional<std::string>> TwoFaClient::set_up_totp() const {
+  const std::chrono::seconds timeout(15);
+  // Refused for whoever is registered already.
+  static_cast<void>(
+      post(base_url_ + "/api/v1/register", {{"display_name", username_}, {"username", username_}}, timeout));
+  const auto body =
+      body_of(post(base_url_ + "/api/v1/totp/setup", {{"username", username_}}, timeout), "Server nicht erreichbar: ");
+  if (!body) return tl::unexpected(body.error());
+  if (const auto done = succeeded(*body); !done) return fail("TOTP-Fehler: " + done.error().text);
+  if (!member(*body, "otpauth_uri").is_string()) return std::nullopt;
+  return text_of(*body, "otpauth_uri");
+}
+
+Result<> TwoFaClient::activate() const {
+  const Json wish = {{"enabled_channels", Json::array({"totp"})}, {"primary_channel", "totp"}, {"twofa_enabled", true}};
+  return body_of(post(user_url(), wish, std::chrono::seconds(30), "PUT"), "Server nicht erreichbar: ")
+      .and_then(succeeded);
+}
+
+Result<> TwoFaClient::deactivate() const {
+  return body_of(post(base_url_ + "/api/v1/deactivate", {{"username", username_}}, std::chrono::seconds(30)),
+                 "Fehler: ")
+      .and_then(succeeded);
+}
+
+std::string TwoFaClient::user_url() const { return base_url_ + "/api/v1/users/" + base::http::encode(username_); }
 
 }  // namespace syncing::twofa

@@ -51,6 +51,12 @@ struct ChallengeResponse {
   }
 };
 
+// The status as far as it can be read, for showing it.
+struct Overview {
+  bool enabled = false;
+  std::string text;
+};
+
 class TwoFaClient {
  public:
   // An empty address stands for the operator's own.
@@ -66,7 +72,16 @@ class TwoFaClient {
   // Succeeds only when the service accepts the code.
   base::Result<> verify(const ChallengeResponse& challenge, const std::string& code) const;
 
+  // What users do about their own second factor.
+  base::Result<Overview> overview() const;
+  // Registers the user for an authenticator app; the "otpauth:" address for that app, where the service names one.
+  base::Result<std::optional<std::string>> set_up_totp() const;
+  base::Result<> activate() const;
+  base::Result<> deactivate() const;
+
  private:
+  std::string user_url() const;
+
   std::string base_url_;
   std::string username_;
 };

@@ -48,6 +48,15 @@ class HttpServer {
     const std::lock_guard lock(guard_);
     answers_[request] = {200, body, true};
   }
+  void redirect(const std::string& request, const std::string& to, int status = 302) {
+    const std::lock_guard lock(guard_);
+    answers_[request] = {.status = status, .headers = "Location: " + to + "\r\n"};
+  }
+  // The last request's first line and headers, each with its line end.
+  std::string last_head() const {
+    const std::lock_guard lock(guard_);
+    return last_head_;
+  }
   // Every request so far, as "POST /path body".
   std::vector<std::string> requests() const {
     const std::lock_guard lock(guard_);
@@ -61,6 +70,7 @@ class HttpServer {
     int status = 404;
     std::string body;
     bool endless = false;
+    std::string headers;
   };
 
   void serve() {
@@ -78,10 +88,11 @@ class HttpServer {
       const std::string line = request.substr(0, request.find(" HTTP/"));
       const std::lock_guard lock(guard_);
       requests_.push_back(body ? line + " " + request.substr(head + 4) : line);
+      last_head_ = request.substr(0, head + 2);
       const Answer& answer = answers_[line];
       const std::string length = answer.endless ? "" : fmt::format("Content-Length: {}\r\n", answer.body.size());
-      const std::string reply =
-          fmt::format("HTTP/1.1 {} x\r\n{}Connection: close\r\n\r\n{}", answer.status, length, answer.body);
+      const std::string reply = fmt::format("HTTP/1.1 {} x\r\n{}{}Connection: close\r\n\r\n{}", answer.status,
+                                            answer.headers, length, answer.body);
       send(peer, reply.data(), reply.size(), MSG_NOSIGNAL);
       while (answer.endless && send(peer, answer.body.data(), answer.body.size(), MSG_NOSIGNAL) > 0) continue;
     }
@@ -92,6 +103,7 @@ class HttpServer {
   mutable std::mutex guard_;
   std::map<std::string, Answer> answers_;
   std::vector<std::string> requests_;
+  std::string last_head_;
   std::thread thread_;
 };
 
