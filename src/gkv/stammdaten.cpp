@@ -1,0 +1,24 @@
+#include "gkv/stammdaten.h"
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+
+namespace gkv::stammdaten {
+
+base::Result<std::string> verfahrensmerkmal(std::string_view verfahren, bool echtdaten, std::uint8_t version) {
+  if (base::text::length(verfahren) != 3)
+    return base::fail(fmt::format("Der Verfahrenscode muss 3-stellig sein (z. B. PFL, PFU), gefunden: {:?}.", verfahren));
+  if (version > 9) return base::fail(fmt::format("Die Versionsziffer muss zwischen 0 und 9 liegen, gefunden: {}.", version));
+  return fmt::format("{}{}{}", echtdaten ? 'E' : 'T', verfahren, version);
+}
+
+base::Result<std::string> betriebsnummer_validieren(std::string_view text) {
+  if (text.size() != 8 || !nur_ziffern(text))
+    return base::fail(fmt::format("Die Betriebsnummer muss 8-stellig und rein numerisch sein, gefunden: {:?}.", text));
+  return std::string(text);
+}
+
+bool nur_ziffern(std::string_view text) { return text.find_first_not_of("0123456789") == text.npos; }
+
+}  // namespace gkv::stammdaten

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/result.h"
+
+// The forms that the exchange demands of its master data. Nothing is trimmed or corrected.
+namespace gkv::stammdaten {
+
+// "EPFL0" for real data of the procedure PFL in version 0, "TPFL0" for a test.
+base::Result<std::string> verfahrensmerkmal(std::string_view verfahren, bool echtdaten, std::uint8_t version);
+
+// Eight digits.
+base::Result<std::string> betriebsnummer_validieren(std::string_view text);
+
+bool nur_ziffern(std::string_view text);
+
+}  // namespace gkv::stammdaten
