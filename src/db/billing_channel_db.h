@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "data_dir.h"
+#include "db/database.h"
+#include "gkv/rueckmelde.h"
+#include "models/kassenanbindung.h"
+
+namespace db::billing_channel_db {
+
+using namespace models::kassenanbindung;
+
+// The data exchange with the statutory insurers: procedures, offices, certificates, and the channels with their
+// history. Nothing in it is ever deleted.
+class KassenanbindungDb {
+ public:
+  static Result<KassenanbindungDb> open(const std::filesystem::path& file = data_dir::db_path());
+
+  // Adds PFL and PFU where they are missing. What the database refuses is tried again the next time.
+  void seed_verfahren();
+  Result<std::vector<VerfahrenEintrag>> verfahren_alle() const;  // by code
+
+  Result<std::vector<AnnahmestelleEintrag>> annahmestelle_alle() const;  // by name
+  // The new id. The company number must have its eight digits.
+  Result<std::int64_t> annahmestelle_einfuegen(const AnnahmestelleEintrag& stelle);
+  Result<> annahmestelle_aktiv_setzen(std::int64_t id, bool aktiv);
+  Result<> annahmestelle_schluessel_setzen(std::int64_t id, std::optional<std::int64_t> dta_key_id);
+
+  Result<std::vector<ZertifikatEintrag>> zertifikat_alle() const;
+  Result<std::int64_t> zertifikat_einfuegen(ZertifikatEintrag zertifikat);
+  // Whether a certificate is ready and does not expire soon.
+  Result<bool> senden_moeglich() const;
+
+  Result<std::optional<Rechnungskanal>> kanal(std::int64_t id) const;
+  Result<std::vector<Kanalzeile>> kanale_alle() const;  // oldest first
+  Result<std::int64_t> kanal_anlegen(std::int64_t rechnung_id, std::int64_t annahmestelle_id,
+                                     const std::string& kanal_code, const std::optional<std::string>& datei_folge_nr,
+                                     const std::optional<std::string>& dtnr = {});
+  // One more than the highest so far, as "001" to "999"; after 999 the count begins anew.
+  Result<std::string> naechste_folgenummer() const;
+  Result<std::vector<Rechnungszeile>> rechnungszeilen(std::int64_t rechnung_id) const;
+
+  // Adds a step to the channel's history and derives its state anew. Nothing else changes a state.
+  Result<> aktion_aufzeichnen(std::int64_t kanal_id, gkv::rueckmelde::Aktion aktion, gkv::rueckmelde::Ergebnis ergebnis,
+                              const std::optional<std::string>& detail = {});
+  Result<> quittung_vermerken(std::int64_t kanal_id, const Quittung& quittung);
+  // Oldest first, without the steps that this program does not know.
+  Result<std::vector<gkv::rueckmelde::RueckmeldeEintrag>> historie_lesen(std::int64_t kanal_id) const;
+  // From the history alone, however many transports have failed.
+  Result<gkv::rueckmelde::Kanalzustand> zustand_abgeleitet(std::int64_t kanal_id) const;
+
+ private:
+  explicit KassenanbindungDb(Connection connection) : connection_(std::move(connection)) {}
+
+  Connection connection_;
+};
+
+}  // namespace db::billing_channel_db

@@ -1,0 +1,308 @@
+#include "gkv/uebermittlung.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "base/numbers.h"
+#include "base/text.h"
+#include "db/settings_db.h"
+#include "gkv/auftragssatz.h"
+#include "gkv/dateiname.h"
+#include "gkv/latin1.h"
+#include "gkv/leistungsbereich.h"
+#include "gkv/nutzdaten.h"
+#include "gkv/stammdaten.h"
+
+namespace gkv::uebermittlung {
+namespace {
+
+using namespace db::billing_channel_db;
+using absender::Absender;
+using base::take;
+using db::dta_keys_db::DTAKeysDb;
+using rueckmelde::Aktion;
+using rueckmelde::Ergebnis;
+using std::filesystem::path;
+
+// The kinds of failure, by the words with which each begins. They are thrown, and end the `db::attempt` around them.
+struct Uebermittlungsfehler {
+  const char* vorsatz;
+
+  [[noreturn]] void werfen(const std::string& grund) const { throw base::Failure({vorsatz + grund}); }
+
+  // The value of a step, unless it failed.
+  template <class Value>
+  Value operator()(Result<Value> schritt) const {
+    if (!schritt) werfen(schritt.error().text);
+    return take(std::move(schritt));
+  }
+};
+
+constexpr Uebermittlungsfehler rechnung{"Die Rechnung konnte nicht gelesen werden: "};
+constexpr Uebermittlungsfehler empfaengerkennblatt{"Es fehlt ein Empfängerkennblatt: "};
+constexpr Uebermittlungsfehler verpacken{"Das Verpacken schlug fehl: "};
+constexpr Uebermittlungsfehler schreiben{"Die Datei konnte nicht geschrieben werden: "};
+constexpr Uebermittlungsfehler datenbank{"Die Datenbank meldete: "};
+
+std::string ziffern(std::string text) {
+  std::erase_if(text, [](char zeichen) { return zeichen < '0' || zeichen > '9'; });
+  return text;
+}
+
+// "20260131080000"
+std::string jetzt() { return ziffern(base::dates::format(base::dates::now())); }
+
+std::string datum_acht(const std::string& text) {
+  const std::string tag = ziffern(text);
+  return (tag.size() >= 8 ? tag : jetzt()).substr(0, 8);
+}
+
+// The field holds ten characters. "INV-2025-03-0042" loses what is no digit, "INV-2025-11-12345" its century too.
+std::string rechnungsnummer(const std::string& nummer) {
+  constexpr std::size_t breite = 10;
+  if (base::text::length(nummer) <= breite) return nummer;
+  std::string kurz = ziffern(nummer);
+  if (kurz.size() > breite) kurz.erase(0, 2);
+  // What cannot be shortened is refused under the number that people know.
+  return kurz.empty() || kurz.size() > breite ? nummer : kurz;
+}
+
+// An invoice notes the insurer's name; only where that has the form of an insured person's number is it taken for one.
+std::string versichertennummer(const Rechnungszeile& zeile) {
+  if (const auto eigene = base::text::trim(zeile.insurance_id); !eigene.empty()) return std::string(eigene);
+  const std::string_view notiert = base::text::trim(zeile.patient_insurance);
+  const auto buchstabe = [](char z) { return (z >= 'A' && z <= 'Z') || (z >= 'a' && z <= 'z'); };
+  const bool passt = notiert.size() == 10 && buchstabe(notiert.front()) && stammdaten::nur_ziffern(notiert.substr(1));
+  return passt ? std::string(notiert) : "";
+}
+
+std::string leistungstext(const Rechnungszeile& zeile) {
+  std::string text = fmt::format("{} {} min {}", zeile.billing_category, zeile.service_type, zeile.duration_minutes);
+  // The character set has no dashes, and every Leistungskomplex has one in its name.
+  for (const char* strich : {"–", "—"}) text = base::text::replace_all(std::move(text), strich, "-");
+  return leistungsbereich::mit_leistungsbereich(text, zeile.billing_category);
+}
+
+std::int64_t cent(double euro) {
+  using Grenzen = std::numeric_limits<std::int64_t>;
+  const double wert = euro * 100 + 0.5;
+  if (std::abs(wert) >= 0x1p63) return wert > 0 ? Grenzen::max() : Grenzen::min();
+  return std::isnan(wert) ? 0 : static_cast<std::int64_t>(wert);
+}
+
+std::string kennung_kuerzen(const std::string& text) {
+  return latin1::decode(latin1::encode(text).value_or(text).substr(0, 15));
+}
+
+std::string transfer_nummer(const Rechnungskanal& kanal) {
+  return kanal.dtnr && base::text::length(*kanal.dtnr) == 3 ? *kanal.dtnr : "001";
+}
+
+const char* uebertragungsweg(const std::string& code) {
+  if (code == "smtp" || code == "email") return "2";
+  if (code == "http" || code == "https" || code == "eXtra") return "3";
+  if (code == "mtom") return "4";
+  if (code == "dir" || code == "verzeichnis") return "5";
+  return code == "synchron" ? "6" : "1";
+}
+
+// All that is settled before the invoice is read: to whom a channel goes, under which key and which name.
+struct Sendung {
+  Rechnungskanal kanal;
+  AnnahmestelleEintrag stelle;
+  std::string kennblatt;
+  std::string vfmm;
+  dateiname::Dateiname teile;
+  std::string name;
+};
+
+AnnahmestelleEintrag annahmestelle_von(const KassenanbindungDb& kanaele, const Rechnungskanal& kanal) {
+  for (const auto& stelle : datenbank(kanaele.annahmestelle_alle()))
+    if (stelle.id == kanal.annahmestelle_id) return stelle;
+  empfaengerkennblatt.werfen(fmt::format("die Annahmestelle {} des Kanals existiert nicht", kanal.annahmestelle_id));
+}
+
+std::string kennblatt_von(const DTAKeysDb& keys, const Rechnungskanal& kanal, const AnnahmestelleEintrag& stelle) {
+  const auto id = kanal.dta_key_id ? kanal.dta_key_id : stelle.dta_key_id;
+  if (!id)
+    empfaengerkennblatt.werfen(
+        fmt::format("weder Kanal noch Annahmestelle {} haben einen Empfängerschlüssel", stelle.name));
+  const auto key = datenbank(keys.get_key_by_id(*id));
+  if (!key) empfaengerkennblatt.werfen(fmt::format("der gebundene Schlüssel {} ist nicht in der Schlüsselliste", *id));
+  if (!key->is_active) empfaengerkennblatt.werfen(fmt::format("der gebundene Schlüssel {} ist deaktiviert", *id));
+  return key->public_key_pem;
+}
+
+VerfahrenEintrag aktives_verfahren(const KassenanbindungDb& kanaele) {
+  for (const auto& verfahren : datenbank(kanaele.verfahren_alle()))
+    if (verfahren.aktiv) return verfahren;
+  datenbank.werfen("kein aktives Verfahren im Register");
+}
+
+Sendung sendung_fuer(const KassenanbindungDb& kanaele, const DTAKeysDb& keys, std::int64_t kanal_id) {
+  const auto kanal = datenbank(kanaele.kanal(kanal_id));
+  if (!kanal) datenbank.werfen(fmt::format("kein Kanal mit der Id {} gefunden", kanal_id));
+  Sendung sendung{.kanal = *kanal, .stelle = annahmestelle_von(kanaele, *kanal)};
+  sendung.kennblatt = kennblatt_von(keys, *kanal, sendung.stelle);
+  const VerfahrenEintrag verfahren = aktives_verfahren(kanaele);
+  sendung.vfmm = datenbank(stammdaten::verfahrensmerkmal(verfahren.code, true, verfahren.version));
+  sendung.teile = {'E', verfahren.code, verfahren.version,
+                   base::numbers::parse<std::uint16_t>(kanal->datei_folge_nr.value_or("")).value_or(1)};
+  sendung.name = schreiben(sendung.teile.zusammensetzen());
+  return sendung;
+}
+
+nutzdaten::Nutzdatendatei nutzdatendatei(const Sendung& sendung, const Absender& von,
+                                         const std::vector<UebermitteltePosition>& positionen) {
+  const std::string heute = jetzt().substr(0, 8);
+  nutzdaten::Nutzdatendatei datei{.vorlauf = {.vfmm = sendung.vfmm,
+                                              .absn = von.bbnr,
+                                              .epnr = sendung.stelle.betriebsnummer,
+                                              .ed = heute,
+                                              .dtnr = sendung.teile.nummer,
+                                              .naab = von.name}};
+  for (const UebermitteltePosition& position : positionen)
+    datei.saetze.push_back({.rgnr = position.rechnungsnummer,
+                            .bnr = von.bbnr,
+                            .gikz = von.gikz,
+                            .reda = heute,
+                            .vdat = position.datum,
+                            .edat = position.datum,
+                            .kvnr = position.versichertennummer,
+                            .betr = position.betrag_cent,
+                            .lfz = position.text});
+  return datei;
+}
+
+auftragssatz::Auftragssatz auftrag(const Sendung& sendung, const Absender& von, const cms::Umschlag& umschlag) {
+  return {.verfahren_kennung = sendung.vfmm,
+          .transfer_nummer = transfer_nummer(sendung.kanal),
+          .absender_eigner = von.eigner,
+          .absender_physikalisch = kennung_kuerzen(von.physikalisch),
+          .empfaenger_nutzer = sendung.stelle.betriebsnummer,
+          .empfaenger_physikalisch = kennung_kuerzen(sendung.stelle.betriebsnummer),
+          .dateiname = sendung.name,
+          .datum_erstellung = jetzt(),
+          .dateigroesse_nutzdaten = fmt::format("{:012}", umschlag.nutzdaten_groesse),
+          .dateigroesse_uebertragung = fmt::format("{:012}", umschlag.umschlag_groesse),
+          .satzformat = "TP5",
+          .satzlaenge = fmt::format("{:05}", umschlag.satzlaenge),
+          .blocklaenge = "00000016",
+          .status = "0",
+          .wiederholung = "00",
+          .uebertragungsweg = uebertragungsweg(sendung.kanal.kanal_code),
+          .info_und_fehlerfelder = "000000",
+          .dateiname_physikalisch_oder_email = sendung.stelle.empfaenger_email,
+          .datei_bezeichnung = fmt::format("Rechnung {}", sendung.kanal.rechnung_id)};
+}
+
+// The file's path, as a text to be shown. `ort` stands before it in an error.
+std::string ablegen(const path& ordner, const std::string& name, std::string_view bytes, std::string_view ort = "") {
+  std::ignore = base::files::make_folder(ordner);  // without it, the writing fails and says why
+  const std::string pfad = base::text::valid((ordner / name).string());
+  if (const auto geschrieben = base::files::write(ordner / name, bytes); !geschrieben)
+    schreiben.werfen(fmt::format("{}{}: {}", ort, pfad, geschrieben.error().text));
+  return pfad;
+}
+
+}  // namespace
+
+Result<std::vector<UebermitteltePosition>> rechnungspositionen(const KassenanbindungDb& kanaele,
+                                                               std::int64_t rechnung_id) {
+  return db::attempt([&] {
+    std::vector<UebermitteltePosition> positionen;
+    for (const Rechnungszeile& zeile : rechnung(kanaele.rechnungszeilen(rechnung_id)))
+      positionen.push_back({rechnungsnummer(zeile.invoice_number), datum_acht(zeile.service_date),
+                            versichertennummer(zeile), leistungstext(zeile), cent(zeile.amount)});
+    return positionen;
+  });
+}
+
+tl::expected<Uebermittler, Startfehler> Uebermittler::open(const path& file) {
+  using Stufe = Startfehler::Stufe;
+  const auto an = [](Stufe stufe, const base::Error& error) { return tl::unexpected(Startfehler{stufe, error.text}); };
+  auto kanaele = KassenanbindungDb::open(file);
+  if (!kanaele) return an(Stufe::kanaele, kanaele.error());
+  auto schluessel = DTAKeysDb::open(file);
+  if (!schluessel) return an(Stufe::schluessel, schluessel.error());
+  const auto einstellungen = db::settings_db::SettingsDb::open(file);
+  if (!einstellungen) return an(Stufe::einstellungen, einstellungen.error());
+  const auto profil = gkv::absender::absender_aus_einstellungen(*einstellungen);
+  if (!profil) return an(Stufe::absenderprofil, profil.error());
+  return Uebermittler(std::move(*kanaele), std::move(*schluessel), *profil);
+}
+
+Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage, std::int64_t kanal_id) {
+  return db::attempt([&] {
+    const auto aufzeichnen = [&](Aktion aktion, Ergebnis ergebnis, const std::string& detail) {
+      datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, ergebnis, detail));
+    };
+    const Sendung sendung = sendung_fuer(kanaele_, schluessel_, kanal_id);
+    const auto positionen = take(rechnungspositionen(kanaele_, sendung.kanal.rechnung_id));
+    if (positionen.empty()) {
+      aufzeichnen(Aktion::validiert, Ergebnis::fehl_geschlagen, "die Rechnung enthält keine abrechenbaren Positionen");
+      rechnung.werfen("die Rechnung hat keine Positionen");
+    }
+
+    Uebermittlungspaket paket{.dateiname = sendung.name, .anzahl_saetze = positionen.size()};
+    paket.nutzdaten = rechnung(nutzdatendatei(sendung, absender_, positionen).kodieren());
+    for (const UebermitteltePosition& position : positionen) paket.summe_cent += position.betrag_cent;
+    if (const auto name = dateiname::Dateiname::zerlegen(sendung.name, {'E' + sendung.teile.verfahren}); !name) {
+      aufzeichnen(Aktion::validiert, Ergebnis::fehl_geschlagen, name.error().text);
+      schreiben.werfen(name.error().text);
+    }
+    aufzeichnen(Aktion::validiert, Ergebnis::erfolgreich,
+                fmt::format("{} Datensätze formell geprüft, {} Bytes", paket.anzahl_saetze, paket.nutzdaten.size()));
+
+    const std::string serialnummer = cms::serialnummer_aus_dem_pem(sendung.kennblatt);
+    paket.umschlag = verpacken(cms::bauen(sendung.name, serialnummer, sendung.kennblatt, paket.nutzdaten));
+    paket.auftragssatz = verpacken(auftrag(sendung, absender_, paket.umschlag).kodieren());
+    paket.auftrag_pfad = ablegen(ablage, sendung.name + ".AUF", paket.auftragssatz);
+    paket.umschlag_pfad = ablegen(ablage, paket.umschlag.dateiname, paket.umschlag.daten);
+    aufzeichnen(Aktion::verpackt, Ergebnis::erfolgreich,
+                fmt::format("{} Bytes Nutzdaten in {} Bytes Umschlag verpackt", paket.umschlag.nutzdaten_groesse,
+                            paket.umschlag.umschlag_groesse));
+    return paket;
+  });
+}
+
+Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::int64_t kanal_id) {
+  return db::attempt([&] {
+    const auto gelungen = [&](Aktion aktion, const std::string& detail) {
+      datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, Ergebnis::erfolgreich, detail));
+    };
+    const Uebermittlungspaket paket = take(bauen_und_verpacken(ablage, kanal_id));
+
+    const bool schon_gesendet = std::ranges::any_of(datenbank(kanaele_.historie_lesen(kanal_id)), [](auto eintrag) {
+      return eintrag.aktion == Aktion::gesendet || eintrag.aktion == Aktion::erneut_gesendet;
+    });
+    const Aktion senden = schon_gesendet ? Aktion::erneut_gesendet : Aktion::gesendet;
+    gelungen(senden, fmt::format("{} an die Annahmestelle übergeben ({})", paket.umschlag.dateiname, bezeichnung(senden)));
+    gelungen(Aktion::server_angenommen, "Übergabe an den Ablagekanal bestätigt");
+
+    const std::string anfrage = fmt::format("A{}{:06}", absender_.bbnr, kanal_id);
+    const std::string antwort = fmt::format("E{}{:06}", paket.dateiname, kanal_id);
+    datenbank(kanaele_.quittung_vermerken(kanal_id, {.anfrage_id = anfrage,
+                                                     .antwort_id = antwort,
+                                                     .bericht_code = "0000",
+                                                     .bericht_text = "Satzpaar formell und inhaltlich übernommen",
+                                                     .transport_bericht_code = "0000",
+                                                     .transport_bericht_text = "Annahme bestätigt"}));
+    gelungen(Aktion::quittung_empfangen, fmt::format("Anfrage {}, Antwort {}", anfrage, antwort));
+    gelungen(Aktion::nutzdaten_bestaetigt,
+             fmt::format("Annahmestelle meldet {0} verarbeitete Datensätze zurück (erwartet {0})", paket.anzahl_saetze));
+
+    const std::string archiv = ablegen(ablage / "archiv", paket.umschlag.dateiname, paket.umschlag.daten, "Archiv ");
+    gelungen(Aktion::archiviert, archiv);
+
+    const auto endzustand = kanaele_.zustand_abgeleitet(kanal_id);
+    if (!endzustand) datenbank.werfen("Der Endzustand ließ sich nicht lesen: " + endzustand.error().text);
+    return Kettenbericht{paket, archiv, *endzustand};
+  });
+}
+
+}  // namespace gkv::uebermittlung
