@@ -1,0 +1,120 @@
+#include "business/billing/dta_export.h"
+
+#include <algorithm>
+#include <functional>
+
+#include <fmt/format.h>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "business/billing/dta.h"
+#include "db/care_service_db.h"
+#include "db/dta_keys_db.h"
+#include "db/patient_db.h"
+#include "db/payer_db.h"
+#include "db/with_store.h"
+
+namespace business::dta_export {
+namespace {
+
+using base::Result;
+using base::take;
+using namespace dta;
+
+struct MonthData {
+  std::vector<Patient> patients;
+  std::vector<CareService> services;
+};
+
+Result<MonthData> read_month(date::year_month month) {
+  return db::attempt([&] {
+    return MonthData{take(db::with_store(&db::patient_db::PatientDb::get_all<Patient>)),
+                     take(db::with_store(&db::care_service_db::CareServiceDb::get_in_period, month / 1,
+                                         base::dates::Date(month / date::last)))};
+  });
+}
+
+std::string shown(date::year_month month) {
+  return fmt::format("{}.{}", static_cast<unsigned>(month.month()), static_cast<int>(month.year()));
+}
+
+std::string database_error(const base::Error& error) { return "Datenbankfehler: " + error.text; }
+
+// The name of the file, or the log's words for why there is none.
+Result<std::string> export_document(const DTADocument& document, const std::vector<Payer>& payers) {
+  // Payers who share an IK are one recipient: the first of them holds the key.
+  const Payer& payer = *std::ranges::find(payers, document.receiver_ik, &Payer::ik_number);
+  const auto key = db::with_store(&db::dta_keys_db::DTAKeysDb::get_active_key_for_payer, payer.id);
+  if (!key) return base::fail(database_error(key.error()));
+  if (!*key) return base::fail(fmt::format("Kein aktiver Schlüssel für IK {}. Überspringe.", document.receiver_ik));
+  const std::string name =
+      fmt::format("DTA_{}_{}_{}.enc", document.receiver_ik, document.payer_name, document.creation_date);
+  const auto written =
+      check_file_name(name).and_then([&] { return encrypt_and_export(document, (*key)->public_key_pem, name); });
+  if (!written) return base::fail("Fehler: " + written.error().text);
+  return name;
+}
+
+}  // namespace
+
+std::optional<date::year_month> month_from(std::string_view month, std::string_view year, base::dates::Date today) {
+  const auto month_number = base::numbers::parse<std::uint32_t>(month).value_or(static_cast<unsigned>(today.month()));
+  const auto year_number = base::numbers::parse<std::int32_t>(year).value_or(static_cast<int>(today.year()));
+  if (month_number < 1 || month_number > 12 || year_number < 0 || year_number > 9999) return std::nullopt;
+  return date::year(year_number) / date::month(month_number);
+}
+
+std::string check(date::year_month month) {
+  const auto data = read_month(month);
+  if (!data) return database_error(data.error()) + "\n";
+  std::string log = fmt::format("Prüfung für {} ...\n", shown(month));
+  const auto findings = validate_for_export(data->patients, data->services);
+  if (findings.empty()) log += "Keine Fehler gefunden. Export bereit.\n";
+  for (const auto& finding : findings) log += fmt::format("{} {}\n", finding.is_error ? "✗" : "!", finding.message);
+  return log + fmt::format("{} Leistungen im Zeitraum gefunden.\n", data->services.size());
+}
+
+Outcome export_month(date::year_month month, std::string_view only_ik, const base::Progress& progress) {
+  const auto payers = db::with_store(&db::payer_db::PayerDb::get_all);
+  if (!payers) return {database_error(payers.error()) + "\n"};
+  if (payers->empty()) return {"Keine Kostenträger angelegt. Bitte zuerst Kostenträger in der Verwaltung anlegen.\n"};
+  const auto data = read_month(month);
+  if (!data) return {database_error(data.error()) + "\n"};
+
+  std::string log = fmt::format("Generiere DTA-Dokumente für {} ...\n", shown(month));
+  auto batch = generate_batch(data->patients, data->services, *payers, base::dates::today());
+  if (!only_ik.empty()) std::erase_if(batch, [&](const DTADocument& other) { return other.receiver_ik != only_ik; });
+  if (batch.empty()) return {log + "Keine Leistungen für DTA-Export gefunden.\n"};
+  log += fmt::format("{} DTA-Dokument(e) erstellt.\n", batch.size());
+
+  int exported = 0;
+  int errors = 0;
+  for (const DTADocument& document : batch) {
+    if (progress.stopped()) break;
+    progress.report(static_cast<std::size_t>(exported + errors), batch.size());
+    const auto file = export_document(document, *payers);
+    log += fmt::format("  - Kostenträger: {} (IK: {})\n    {}\n", document.payer_name, document.receiver_ik,
+                       file ? "Exportiert: " + *file : file.error().text);
+    ++(file ? exported : errors);
+  }
+  return {log + fmt::format("\nZusammenfassung: {} exportiert, {} Fehler\n", exported, errors), exported};
+}
+
+std::vector<ExportedFile> exported_files() {
+  std::vector<ExportedFile> files;
+  std::error_code unreadable;
+  for (std::filesystem::directory_iterator entry(".", unreadable), end; entry != end; entry.increment(unreadable)) {
+    if (entry->path().extension() != ".enc") continue;
+    ExportedFile& file = files.emplace_back(ExportedFile{base::text::valid(entry->path().filename().string())});
+    if (const auto size = entry->file_size(unreadable); !unreadable) file.size = size;
+  }
+  std::ranges::sort(files, std::greater(), &ExportedFile::name);
+  return files;
+}
+
+Result<> check_file_name(std::string_view name) {
+  if (name.find('/') == name.npos && name.find('\0') == name.npos) return {};
+  return base::fail(fmt::format("Der Dateiname {:?} enthält ein unzulässiges Zeichen.", name));
+}
+
+}  // namespace business::dta_export

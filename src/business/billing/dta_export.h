@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/dates.h"
+#include "base/progress.h"
+#include "base/result.h"
+
+// A month's DTA export, from the stores to the files in the data folder, told as a log.
+namespace business::dta_export {
+
+// The month that somebody typed. What is no number means today's month or year; a month that does not exist is none.
+std::optional<date::year_month> month_from(std::string_view month, std::string_view year, base::dates::Date today);
+
+// The log of what the month's services lack.
+std::string check(date::year_month month);
+
+struct Outcome {
+  std::string log;
+  int exported = 0;
+};
+
+// A file for every payer, or for those with that IK. One payer's failure is logged and does not keep the others back.
+Outcome export_month(date::year_month month, std::string_view only_ik = {}, const base::Progress& progress = {});
+
+struct ExportedFile {
+  std::string name;
+  std::optional<std::uintmax_t> size;
+};
+
+// The greatest name first.
+std::vector<ExportedFile> exported_files();
+
+// A payer's name may come from outside, and must not lead a file out of the data folder.
+base::Result<> check_file_name(std::string_view name);
+
+}  // namespace business::dta_export

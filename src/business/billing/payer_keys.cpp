@@ -1,0 +1,121 @@
+#include "business/billing/payer_keys.h"
+
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "base/text.h"
+#include "business/billing/dta.h"
+#include "business/billing/dta_export.h"
+#include "db/dta_keys_db.h"
+#include "db/payer_db.h"
+#include "db/with_store.h"
+
+namespace business::payer_keys {
+namespace {
+
+using base::Result;
+using base::take;
+using db::dta_keys_db::DTAKeyEntry;
+using db::dta_keys_db::DTAKeysDb;
+using db::payer_db::PayerDb;
+
+Outcome failed(std::string_view what, const base::Error& error) { return {fmt::format("{}: {}\n", what, error.text)}; }
+
+// Under the payer's name and IK. For a payer who does not exist, the store refuses it.
+Result<std::int64_t> store(DTAKeyEntry key) {
+  return db::attempt([&] {
+    if (const auto payer = take(db::with_store(&PayerDb::get_by_id, key.payer_id))) {
+      key.payer_name = payer->name;
+      key.ik_number = payer->ik_number;
+    }
+    return take(db::with_store(&DTAKeysDb::insert_key, key));
+  });
+}
+
+Notice all_payers(const DTAKeysDb& keys) {
+  std::vector<std::string> lines;
+  for (const auto& payer : take(db::with_store(&PayerDb::get_all)))
+    lines.push_back(
+        fmt::format("{} #{} {} (IK: {})", keys.has_active_key(payer.id) ? "•" : "o", payer.id, payer.name, payer.ik_number));
+  return {"Alle Kostenträger:", base::text::join(lines, "\n")};
+}
+
+Notice active_key(const DTAKeysDb& keys, std::int64_t payer_id) {
+  const auto key = take(keys.get_active_key_for_payer(payer_id));
+  if (!key)
+    return {fmt::format("Kostenträger #{}", payer_id),
+            "Kein aktiver RSA-Schlüssel hinterlegt.\nBitte generieren oder importieren Sie einen Schlüssel."};
+  const std::string_view pem = key->public_key_pem;
+  constexpr std::size_t shown_bytes = 200;
+  // The character in which the byte after them lies is the first that is left out.
+  const std::string beginning =
+      pem.size() <= shown_bytes ? std::string(pem)
+                                : base::text::first(pem, base::text::length(pem.substr(0, shown_bytes + 1)) - 1);
+  return {fmt::format("Aktiver Schlüssel für Kostenträger #{} ({}):", payer_id, key->payer_name),
+          fmt::format("Typ: {} | Aktiv: Ja\nErstellt: {}\nSchlüssel (PEM, gekürzt):\n{}...", key->key_type,
+                      base::dates::shown(key->created_at), beginning)};
+}
+
+}  // namespace
+
+Result<Notice> describe(std::optional<std::int64_t> payer_id) {
+  return db::attempt([&] {
+    const DTAKeysDb keys = take(DTAKeysDb::open());
+    return payer_id ? active_key(keys, *payer_id) : all_payers(keys);
+  });
+}
+
+Outcome generate(std::int64_t payer_id) {
+  const auto pair = dta::generate_keypair();
+  if (!pair) return failed("Fehler bei Generierung", pair.error());
+  const auto stored =
+      store({.payer_id = payer_id, .public_key_pem = pair->public_pem, .notes = "Generiert von Kestrowandelin DTA-UI"});
+  if (!stored) return failed("Fehler beim Speichern", stored.error());
+
+  const std::string log = "Schlüsselpaar generiert und gespeichert.\n";
+  const std::string file = fmt::format("DTA_private_key_payer_{}.pem", payer_id);
+  if (const auto written = base::files::write(file, pair->private_pem, base::files::Access::secret); !written)
+    return failed(log + "Privaten Schlüssel konnte nicht gespeichert werden", written.error());
+  return {fmt::format("{}Privater Schlüssel gespeichert: {}\nBEWAHREN SIE DIESEN SCHLÜSSEL SICHER AUF!\n", log, file),
+          Notice{"Schlüsselpaar generiert",
+                 fmt::format("Öffentlicher Schlüssel für Kostenträger #{} gespeichert.\nPrivater Schlüssel in '{}'.\n\n"
+                             "Der private Schlüssel wird für die Entschlüsselung von Rückmeldungen benötigt.",
+                             payer_id, file)}};
+}
+
+Outcome import_public_key(std::int64_t payer_id, const std::filesystem::path& file) {
+  auto pem = base::files::read(file);
+  if (pem && base::text::valid(*pem) != *pem) pem = base::fail("die Datei ist kein Text in UTF-8");
+  if (!pem) return failed("Fehler beim Lesen der Datei", pem.error());
+  if (pem->find("BEGIN RSA PUBLIC KEY") == pem->npos && pem->find("BEGIN PUBLIC KEY") == pem->npos)
+    return {"Ungültiges PEM-Format: Kein RSA Public Key erkannt.\n"};
+  const std::string origin = base::text::valid(file.string());
+  const auto stored = store({.payer_id = payer_id,
+                             .public_key_pem = *pem,
+                             .key_type = pem->size() <= 500 ? "RSA-2048" : "RSA-4096",
+                             .notes = "Importiert von " + origin});
+  if (!stored) return failed("Fehler beim Speichern", stored.error());
+  return {fmt::format("Public Key importiert von {}\n", origin),
+          Notice{"Schlüssel importiert", "Der öffentliche RSA-Schlüssel wurde erfolgreich importiert."}};
+}
+
+Outcome export_public_key(std::int64_t payer_id) {
+  const auto key = db::with_store(&DTAKeysDb::get_active_key_for_payer, payer_id);
+  if (!key) return failed("Datenbankfehler", key.error());
+  if (!*key) return {"Kein aktiver Schlüssel für diesen Kostenträger.\n"};
+  const std::string file =
+      fmt::format("DTA_public_key_payer_{}_{}.pem", payer_id, base::text::replace_all((*key)->payer_name, " ", "_"));
+  const auto written =
+      dta_export::check_file_name(file).and_then([&] { return base::files::write(file, (*key)->public_key_pem); });
+  if (!written) return failed("Fehler beim Export", written.error());
+  return {fmt::format("Public Key exportiert: {}\n", file),
+          Notice{"Schlüssel exportiert", "Öffentlicher Schlüssel gespeichert als: " + file}};
+}
+
+Outcome delete_all(std::int64_t payer_id) {
+  const auto deleted = db::with_store(&DTAKeysDb::delete_keys_of_payer, payer_id);
+  if (!deleted) return failed("Datenbankfehler", deleted.error());
+  return {fmt::format("Schlüssel für Kostenträger #{} gelöscht.\n", payer_id)};
+}
+
+}  // namespace business::payer_keys
