@@ -11,6 +11,7 @@
 #include "base/text.h"
 #include "data_dir.h"
 #include "desktop.h"
+#include "gkv/cli.h"
 #include "platform_utils.h"
 
 namespace {
@@ -72,7 +73,8 @@ int main(int argc, char** argv) {
                "The 'seed' subcommand is only available in builds with the `demo-data` feature (developer builds).\n");
     return 2;
   }
-  if (command == "tp5" || command == "pipe-cleaner") {
+  if (command == "tp5") return gkv::cli::run(std::span(arguments).subspan(2));
+  if (command == "pipe-cleaner") {
     fmt::print(stderr, "Kestrowandelin: \"{}\" gibt es noch nicht.\n", command);
     return 2;
   }

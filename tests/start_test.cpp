@@ -50,7 +50,7 @@ TEST_F(Start, Subcommands) {
   EXPECT_EQ(seed.code, 2);
   EXPECT_EQ(seed.output,
             "The 'seed' subcommand is only available in builds with the `demo-data` feature (developer builds).\n");
-  EXPECT_EQ(run("--db x.db tp5 muster").code, 2);
+  EXPECT_EQ(run("--db x.db tp5 muster").code, 0);
   EXPECT_EQ(run("--db --db=x.db seed").output, seed.output) << "a path may look like an option";
   EXPECT_EQ(run("seed 2>/dev/full #").code, 2) << "where nobody can write to standard error";
 }

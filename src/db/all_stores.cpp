@@ -14,6 +14,14 @@
 #include "db/elnw_db.h"
 #include "db/geocache_db.h"
 #include "db/inventory_db.h"
+#include "db/kim_registry.h"
+#include "db/patient_db.h"
+#include "db/report_db.h"
+#include "db/billing_channel_db.h"
+#include "db/budget_db.h"
+#include "db/care_service_db.h"
+#include "db/config_db.h"
+#include "db/dta_keys_db.h"
 #include "db/invoice_db.h"
 #include "db/kim_registry.h"
 #include "db/medication_db.h"
@@ -71,6 +79,8 @@ Result<> open_all_stores(const std::filesystem::path& file) {
     take(payer_db::PayerDb::open(file));
     take(invoice_db::InvoiceDb::open(file));
     take(budget_db::BudgetDb::open(file));
+    take(dta_keys_db::DTAKeysDb::open(file));
+    take(billing_channel_db::KassenanbindungDb::open(file));
   });
 }
 

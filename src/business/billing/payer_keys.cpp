@@ -24,9 +24,10 @@ Outcome failed(std::string_view what, const base::Error& error) { return {fmt::f
 // Under the payer's name and IK. For a payer who does not exist, the store refuses it.
 Result<std::int64_t> store(DTAKeyEntry key) {
   return db::attempt([&] {
-    if (const auto payer = take(db::with_store(&PayerDb::get_by_id, key.payer_id))) {
-      key.payer_name = payer->name;
-      key.ik_number = payer->ik_number;
+    for (const auto& payer : take(db::with_store(&PayerDb::get_all))) {
+      if (payer.id != key.payer_id) continue;
+      key.payer_name = payer.name;
+      key.ik_number = payer.ik_number;
     }
     return take(db::with_store(&DTAKeysDb::insert_key, key));
   });

@@ -1,0 +1,91 @@
+#include "gkv/berichte.h"
+
+#include <algorithm>
+
+#include <fmt/format.h>
+
+#include "base/prefixed.h"
+#include "db/with_store.h"
+#include "gkv/uebermittlung.h"
+
+namespace gkv::berichte {
+namespace {
+
+using namespace db::billing_channel_db;
+using base::Result;
+using base::take;
+using uebermittlung::Startfehler;
+
+const char* hindernis(const std::vector<ZertifikatEintrag>& zertifikate) {
+  for (const ZertifikatEintrag& zertifikat : zertifikate)
+    if (const auto zustand = base::enums::from_code<Zertifikatszustand>(zertifikat.zustand))
+      return base::enums::row_of(*zustand).label;
+  return "kein eigenes Zertifikat eingerichtet";
+}
+
+std::string nicht_gestartet(const Startfehler& fehler) {
+  switch (fehler.stufe) {
+    case Startfehler::Stufe::kanaele:
+      return "Die Kanaldatenbank ist nicht lesbar: " + fehler.text;
+    case Startfehler::Stufe::schluessel:
+      return "Die Schlüsseldatenbank ist nicht lesbar: " + fehler.text;
+    case Startfehler::Stufe::einstellungen:
+      return "Die Programmeinstellungen sind nicht lesbar: " + fehler.text;
+    case Startfehler::Stufe::absenderprofil:
+      break;
+  }
+  return fehler.text +
+         "\n\nRichte in den Einstellungen die Felder kxm_absender_bbnr, kxm_absender_eigner, kxm_absender_name, "
+         "kxm_absender_gikz und kxm_absender_physikalisch ein.";
+}
+
+}  // namespace
+
+Result<Uebersicht> uebersicht() {
+  return base::prefixed("Datenbank nicht lesbar: ", db::attempt([] {
+    KassenanbindungDb store = take(KassenanbindungDb::open());
+    store.seed_verfahren();
+    auto kanaele = take(store.kanale_alle());
+    const auto zertifikate = take(store.zertifikat_alle());
+    std::string text = take(store.senden_moeglich())
+                           ? fmt::format("Senden möglich · {} Kanal/Kanäle in der Übersicht · {} Annahmestellen registriert",
+                                         kanaele.size(), take(store.annahmestelle_alle()).size())
+                           : fmt::format("Senden blockiert — {}", hindernis(zertifikate));
+    if (std::ranges::any_of(zertifikate, &ZertifikatEintrag::ablauf_warnung))
+      text += "  Mindestens ein Zertifikat läuft bald ab.";
+    return Uebersicht{std::move(text), std::move(kanaele)};
+  }));
+}
+
+Result<std::string> historie(std::int64_t kanal_id) {
+  const auto schritte = db::with_store(&KassenanbindungDb::historie_lesen, kanal_id);
+  if (!schritte) return base::fail("Historie nicht lesbar: " + schritte.error().text);
+  std::string text = fmt::format("Abgeleiteter Zustand: {}\n\n", bezeichnung(rueckmelde::ableiten(*schritte)));
+  int nummer = 0;
+  for (const auto& schritt : *schritte)
+    text += fmt::format("{}. {} — {}\n", ++nummer, bezeichnung(schritt.aktion), bezeichnung(schritt.ergebnis));
+  return schritte->empty() ? text + "Keine Aktionen aufgezeichnet.\n" : text;
+}
+
+Result<std::string> uebermitteln(std::int64_t kanal_id) {
+  auto uebermittler = uebermittlung::Uebermittler::open();
+  if (!uebermittler) return base::fail(nicht_gestartet(uebermittler.error()));
+  const auto bericht = uebermittler->kette_durchlaufen(uebermittlung::standard_ablage, kanal_id);
+  if (!bericht)
+    return base::fail(
+        fmt::format("Die Kette bricht an dieser Stufe ab: {}\n\nÜbliche Ursachen: die Rechnung hat keine Positionen, es "
+                    "ist kein Schlüssel gebunden oder kein Zertifikat eingerichtet.",
+                    bericht.error().text));
+  const auto& paket = bericht->paket;
+  return fmt::format(
+      "Die Kette ist vollständig durchgelaufen:\n\n"
+      "  {} Datensätze, {} Bytes Nutzdaten, {} Bytes Umschlag\n"
+      "  Auftragssatz: {}\n"
+      "  Umschlag: {}\n"
+      "  Archiv: {}\n\n"
+      "  Endzustand: {}",
+      paket.anzahl_saetze, paket.umschlag.nutzdaten_groesse, paket.umschlag.umschlag_groesse, paket.auftrag_pfad,
+      paket.umschlag_pfad, bericht->archiv_pfad, bezeichnung(bericht->endzustand));
+}
+
+}  // namespace gkv::berichte

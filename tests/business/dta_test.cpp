@@ -1,0 +1,174 @@
+#include "business/billing/dta.h"
+
+#include <gtest/gtest.h>
+
+#include "base/crypto.h"
+#include "base/files.h"
+#include "business/billing/dta_export.h"
+#include "business/billing/payer_keys.h"
+#include "db/billing_channel_db.h"
+#include "db/dta_keys_db.h"
+#include "db/payer_db.h"
+#include "support/invoices.h"
+#include "support/shell.h"
+
+using namespace business;
+using base::take;
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr date::year_month december = date::year(2025) / 12;
+
+bool holds(const std::string& text, const std::string& part) { return text.find(part) != text.npos; }
+
+class Dta : public testing::Test {
+ protected:
+  Dta() { data_dir::init(); }
+  static void add_payer(const std::string& name, const std::string& ik) {
+    take(db::with_store(&db::payer_db::PayerDb::insert, dta::Payer{.name = name, .ik_number = ik}));
+  }
+  std::int64_t add_patient(const std::string& ik, const std::string& insurer = "") {
+    auto patient = support::patient("Müller");
+    patient.insurance_company_id = ik;
+    patient.insurance_name = insurer;
+    return practice.add(patient);
+  }
+
+  support::Practice practice;
+};
+
+}  // namespace
+
+TEST(DtaDocument, CutsNamesAndLetsOtherFieldsPush) {
+  auto patient = support::patient("Müller-Lüdenscheidt-Überlingen");
+  patient.insurance_id = "A123456789";
+  patient.insurance_name = "B";
+  patient.insurance_company_id = "11";
+  patient.care_level = "3";
+  patient.street = "Weg";
+  patient.street_number = "1";
+  patient.postal_code = "12345";
+  patient.city = "Köln";
+  const base::dates::Date day = december / 5;
+  const auto batch = dta::generate_batch(
+      {patient},
+      {{.service_date = day, .service_type = "Bad", .duration_minutes = 30},
+       {.service_date = day, .service_type = "Grundpflege", .duration_minutes = 45, .billing_category = "SGB XI §37.3"}},
+      {{.name = "B"}, {.name = "0", .ik_number = "9"}, {.name = "A", .ik_number = "11"}, {.name = "B", .ik_number = "22"}},
+      december / 31);
+  ASSERT_EQ(batch.size(), 2u);
+  EXPECT_EQ(batch[1].file_number, 2);
+  const std::string who = "  A123456789Müller-Lüdenscheidt-ÜberlEva                 07031950  ";
+  EXPECT_EQ(batch[0].text(),
+            "VSATKestrowandelin  123456789       113112202500000100000003\r\n" +
+                fmt::format("DB02{}{:30}       113  {:30}12345   {:25}\r\n", who, "B", "Weg 1", "Köln") +  //
+                "DB01" + who + "Bad       05122025        1500        0030    \r\n" +                      //
+                "DB01" + who + "Grundpflege05122025        2250SGB XI §37.30045    \r\n" +
+                "NSAT  00000003000000003750\r\n");
+}
+
+TEST(DtaDocument, MonthsAsTyped) {
+  const base::dates::Date today = december / 24;
+  EXPECT_EQ(dta_export::month_from("+03", "2024", today), date::year(2024) / 3);
+  EXPECT_EQ(dta_export::month_from(" 3", "", today), december);
+  for (const auto& [month, year] : {std::pair{"0", ""}, {"13", ""}, {"257", ""}, {"1", "67561"}})
+    EXPECT_FALSE(dta_export::month_from(month, year, today)) << month;
+}
+
+TEST_F(Dta, ChecksTheMonthFromItsFirstDayToItsLast) {
+  EXPECT_EQ(dta_export::check(december),
+            "Prüfung für 12.2025 ...\n✗ Keine Leistungen im ausgewählten Zeitraum gefunden.\n"
+            "0 Leistungen im Zeitraum gefunden.\n");
+  for (const char* day : {"2025-11-30", "2025-12-01", "2026-01-01"}) practice.add_service(add_patient(""), day, "Bad", 5, "SGB V");
+  practice.add_service(99, "2025-12-31", "Bad", 5, "");
+  EXPECT_EQ(dta_export::check(december),
+            "Prüfung für 12.2025 ...\n"
+            "✗ Patient 'Eva Müller' hat keine Versicherten-ID (KVNR).\n"
+            "! Patient 'Eva Müller' hat keine Abrechnungsinformationen.\n"
+            "✗ Leistung #4 verweist auf nicht existierenden Patienten #99.\n"
+            "! Leistung #4 hat keine Abrechnungskategorie (wird als Privat behandelt).\n"
+            "2 Leistungen im Zeitraum gefunden.\n");
+}
+
+TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
+  for (const auto& [name, ik] : {std::pair{"A/../../B", "1"}, {"Kasse Nord", "2"}, {"Ohne", "3"}, {"Spki", "4"}}) {
+    add_payer(name, ik);
+    practice.add_service(add_patient(ik), "2025-12-31", "Bad", 30, "SGB V");
+  }
+  payer_keys::generate(1);
+  payer_keys::generate(2);
+  support::shell("openssl pkey -in DTA_private_key_payer_2.pem -pubout -out spki.pem");
+  ASSERT_TRUE(payer_keys::import_public_key(4, "spki.pem").success);
+  fs::create_directory("DTA_1_A");
+  take(base::files::write(".enc", ""));
+  take(base::files::write("x.ENC", ""));
+
+  const auto [log, exported] = dta_export::export_month(december);
+  EXPECT_EQ(exported, 1);
+  for (const char* line : {"4 DTA-Dokument(e) erstellt.\n", "(IK: 1)\n    Fehler: Der Dateiname ",
+                           "  - Kostenträger: Kasse Nord (IK: 2)\n    Exportiert: DTA_2_Kasse Nord_",
+                           "    Kein aktiver Schlüssel für IK 3. Überspringe.\n",
+                           "    Fehler: Ungültiger RSA Public Key: ", "\n\nZusammenfassung: 1 exportiert, 3 Fehler\n"})
+    EXPECT_TRUE(holds(log, line)) << log;
+  const auto files = dta_export::exported_files();
+  ASSERT_EQ(files.size(), 1u);
+
+  const std::string file = base::files::read(files[0].name).value();
+  EXPECT_EQ(files[0].size, file.size());
+  EXPECT_EQ(file.substr(0, 2), std::string("\1\0", 2));
+  take(base::files::write("wrapped", file.substr(2, 256)));
+  const std::string key = support::shell(
+                              "openssl pkeyutl -decrypt -in wrapped -inkey DTA_private_key_payer_2.pem "
+                              "-pkeyopt rsa_padding_mode:oaep -pkeyopt rsa_oaep_md:sha256 -pkeyopt rsa_mgf1_md:sha256")
+                              .output;
+  EXPECT_TRUE(base::crypto::aes_gcm_decrypt(key, file.substr(258, 12), file.substr(270))
+                  .value()
+                  .ends_with("NSAT  00000002000000001500\r\n"));
+
+  EXPECT_TRUE(dta_export::export_month(december, "2").log.ends_with("1 exportiert, 0 Fehler\n"));
+  EXPECT_NE(base::files::read(files[0].name).value().substr(258), file.substr(258));
+}
+
+TEST_F(Dta, PrivateKeyIsWrittenForItsOwnerAndOnlyWhenStored) {
+  EXPECT_TRUE(payer_keys::generate(1).log.starts_with("Fehler beim Speichern: "));
+  const fs::path file = "DTA_private_key_payer_1.pem";
+  EXPECT_FALSE(fs::exists(file));
+  add_payer("Kasse Nord", "2");
+  take(base::files::write(file, "readable by all"));
+  ASSERT_TRUE(payer_keys::generate(1).success);
+  ASSERT_TRUE(payer_keys::generate(1).success);
+  EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  EXPECT_EQ(practice.rows("SELECT is_active, payer_name, ik_number FROM dta_keys"), "0|Kasse Nord|2\n1|Kasse Nord|2");
+
+  EXPECT_EQ(payer_keys::export_public_key(1).log, "Public Key exportiert: DTA_public_key_payer_1_Kasse_Nord.pem\n");
+  EXPECT_EQ(base::files::read("DTA_public_key_payer_1_Kasse_Nord.pem").value(),
+            support::shell("openssl rsa -RSAPublicKey_out 2>/dev/null <" + file.string()).output);
+  practice.run("UPDATE dta_keys SET payer_name = 'a' || char(0) || 'b'");
+  EXPECT_TRUE(payer_keys::export_public_key(1).log.starts_with("Fehler beim Export: "));
+}
+
+TEST_F(Dta, KeysAreReplacedAndDeletedWhollyOrNotAtAll) {
+  add_payer("Kasse", "1");
+  add_payer("Ohne", "2");
+  const auto import = [](const std::string& text) {
+    take(base::files::write("key", text));
+    return payer_keys::import_public_key(1, "key").log;
+  };
+  EXPECT_EQ(import("BEGIN RSA PRIVATE KEY"), "Ungültiges PEM-Format: Kein RSA Public Key erkannt.\n");
+  EXPECT_TRUE(import("BEGIN PUBLIC KEY\xFF").starts_with("Fehler beim Lesen der Datei: "));
+  import(fmt::format("{:501}", "BEGIN PUBLIC KEY"));
+  import(fmt::format("{:199}ä{:299}", "BEGIN RSA PUBLIC KEY", ""));
+  EXPECT_TRUE(payer_keys::describe(1)->text.ends_with(fmt::format("\n{:199}...", "BEGIN RSA PUBLIC KEY")));
+  EXPECT_EQ(payer_keys::describe({})->text, "• #1 Kasse (IK: 1)\no #2 Ohne (IK: 2)");
+
+  practice.run("CREATE TRIGGER no BEFORE INSERT ON dta_keys BEGIN SELECT raise(ABORT, 'no'); END");
+  EXPECT_EQ(import("BEGIN PUBLIC KEY"), "Fehler beim Speichern: no\n");
+  auto offices = take(db::billing_channel_db::KassenanbindungDb::open());
+  take(offices.annahmestelle_einfuegen({.betriebsnummer = "12345678", .dta_key_id = 2}));
+  EXPECT_EQ(payer_keys::delete_all(1).log, "Datenbankfehler: FOREIGN KEY constraint failed\n");
+  EXPECT_EQ(practice.rows("SELECT key_type, is_active FROM dta_keys"), "RSA-4096|0\nRSA-2048|1");
+  take(offices.annahmestelle_schluessel_setzen(1, {}));
+  EXPECT_EQ(payer_keys::delete_all(1).log, "Schlüssel für Kostenträger #1 gelöscht.\n");
+  EXPECT_EQ(practice.rows("SELECT * FROM dta_keys"), "");
+}
