@@ -4,7 +4,6 @@
 
 #include <fmt/format.h>
 
-#include "base/prefixed.h"
 #include "db/with_store.h"
 #include "gkv/uebermittlung.h"
 
