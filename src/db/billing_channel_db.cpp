@@ -198,8 +198,8 @@ Result<> KassenanbindungDb::annahmestelle_aktiv_setzen(std::int64_t id, bool akt
 
 Result<> KassenanbindungDb::annahmestelle_schluessel_setzen(std::int64_t id, std::optional<std::int64_t> dta_key_id) {
   return attempt([&] {
-    execute(*connection_, "UPDATE tbl_annahmestelle SET dta_key_id = ?1, aktualisiert_am = ?2 WHERE id = ?3", dta_key_id,
-            base::dates::now(), id);
+    execute(*connection_, "UPDATE tbl_annahmestelle SET dta_key_id = ?1, aktualisiert_am = ?2 WHERE id = ?3",
+            dta_key_id, base::dates::now(), id);
   });
 }
 
@@ -247,10 +247,11 @@ Result<std::int64_t> KassenanbindungDb::kanal_anlegen(std::int64_t rechnung_id, 
                                                       const std::optional<std::string>& datei_folge_nr,
                                                       const std::optional<std::string>& dtnr) {
   return attempt([&] {
-    execute(*connection_,
-            "INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, zustand, kanal_code, datei_folge_nr, dtnr) "
-            "VALUES (?1, ?2, 'angelegt', ?3, ?4, ?5)",
-            rechnung_id, annahmestelle_id, kanal_code, datei_folge_nr, dtnr);
+    execute(
+        *connection_,
+        "INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, zustand, kanal_code, datei_folge_nr, dtnr) "
+        "VALUES (?1, ?2, 'angelegt', ?3, ?4, ?5)",
+        rechnung_id, annahmestelle_id, kanal_code, datei_folge_nr, dtnr);
     return connection_->getLastInsertRowid();
   });
 }
@@ -292,9 +293,10 @@ Result<> KassenanbindungDb::aktion_aufzeichnen(std::int64_t kanal_id, Aktion akt
     };
 
     Transaction together(*connection_);
-    execute(*connection_,
-            "INSERT INTO tbl_invoice_action (kanal_id, aktion, ergebnis, zeitpunkt, detail) VALUES (?1, ?2, ?3, ?4, ?5)",
-            kanal_id, aktion, ergebnis, jetzt, detail);
+    execute(
+        *connection_,
+        "INSERT INTO tbl_invoice_action (kanal_id, aktion, ergebnis, zeitpunkt, detail) VALUES (?1, ?2, ?3, ?4, ?5)",
+        kanal_id, aktion, ergebnis, jetzt, detail);
     if (aktion == gesendet || aktion == erneut_gesendet || aktion == server_angenommen) {
       setze("transport_ergebnis = ?1", ergebnis);
       if (ergebnis == Ergebnis::fehl_geschlagen) setze("versuche = versuche + ?1", 1);
@@ -321,8 +323,8 @@ Result<> KassenanbindungDb::quittung_vermerken(std::int64_t kanal_id, const Quit
 
 Result<std::vector<RueckmeldeEintrag>> KassenanbindungDb::historie_lesen(std::int64_t kanal_id) const {
   return attempt([&] {
-    SQLite::Statement rows =
-        query(*connection_, "SELECT aktion, ergebnis FROM tbl_invoice_action WHERE kanal_id = ?1 ORDER BY id", kanal_id);
+    SQLite::Statement rows = query(
+        *connection_, "SELECT aktion, ergebnis FROM tbl_invoice_action WHERE kanal_id = ?1 ORDER BY id", kanal_id);
     std::vector<RueckmeldeEintrag> historie;
     while (rows.executeStep()) {
       const auto aktion = readable_value_at<Aktion>(rows, 0);

@@ -41,19 +41,21 @@ std::string nicht_gestartet(const Startfehler& fehler) {
 }  // namespace
 
 Result<Uebersicht> uebersicht() {
-  return base::prefixed("Datenbank nicht lesbar: ", db::attempt([] {
-    KassenanbindungDb store = take(KassenanbindungDb::open());
-    store.seed_verfahren();
-    auto kanaele = take(store.kanale_alle());
-    const auto zertifikate = take(store.zertifikat_alle());
-    std::string text = take(store.senden_moeglich())
-                           ? fmt::format("Senden möglich · {} Kanal/Kanäle in der Übersicht · {} Annahmestellen registriert",
-                                         kanaele.size(), take(store.annahmestelle_alle()).size())
-                           : fmt::format("Senden blockiert — {}", hindernis(zertifikate));
-    if (std::ranges::any_of(zertifikate, &ZertifikatEintrag::ablauf_warnung))
-      text += "  Mindestens ein Zertifikat läuft bald ab.";
-    return Uebersicht{std::move(text), std::move(kanaele)};
-  }));
+  return base::prefixed(
+      "Datenbank nicht lesbar: ", db::attempt([] {
+        KassenanbindungDb store = take(KassenanbindungDb::open());
+        store.seed_verfahren();
+        auto kanaele = take(store.kanale_alle());
+        const auto zertifikate = take(store.zertifikat_alle());
+        std::string text =
+            take(store.senden_moeglich())
+                ? fmt::format("Senden möglich · {} Kanal/Kanäle in der Übersicht · {} Annahmestellen registriert",
+                              kanaele.size(), take(store.annahmestelle_alle()).size())
+                : fmt::format("Senden blockiert — {}", hindernis(zertifikate));
+        if (std::ranges::any_of(zertifikate, &ZertifikatEintrag::ablauf_warnung))
+          text += "  Mindestens ein Zertifikat läuft bald ab.";
+        return Uebersicht{std::move(text), std::move(kanaele)};
+      }));
 }
 
 Result<std::string> historie(std::int64_t kanal_id) {
@@ -71,10 +73,10 @@ Result<std::string> uebermitteln(std::int64_t kanal_id) {
   if (!uebermittler) return base::fail(nicht_gestartet(uebermittler.error()));
   const auto bericht = uebermittler->kette_durchlaufen(uebermittlung::standard_ablage, kanal_id);
   if (!bericht)
-    return base::fail(
-        fmt::format("Die Kette bricht an dieser Stufe ab: {}\n\nÜbliche Ursachen: die Rechnung hat keine Positionen, es "
-                    "ist kein Schlüssel gebunden oder kein Zertifikat eingerichtet.",
-                    bericht.error().text));
+    return base::fail(fmt::format(
+        "Die Kette bricht an dieser Stufe ab: {}\n\nÜbliche Ursachen: die Rechnung hat keine Positionen, es "
+        "ist kein Schlüssel gebunden oder kein Zertifikat eingerichtet.",
+        bericht.error().text));
   const auto& paket = bericht->paket;
   return fmt::format(
       "Die Kette ist vollständig durchgelaufen:\n\n"

@@ -88,8 +88,9 @@ Result<Umschlag> bauen(std::string_view dateiname, std::string_view serialnummer
                                                    algorithm_identifier(oid::rsa_encryption), octet(*verschlossen)});
   const std::string content_info = der_sequence(
       {der_oid(oid::data), algorithm_identifier(inhaltsverschluesselung), der_kontext(0, octet(iv + *inhalt))});
-  const std::string daten = der_sequence(
-      {der_oid(enveloped_data), der_kontext(0, der_sequence({version(3), der_kontext(1, recipient_info), content_info}))});
+  const std::string daten =
+      der_sequence({der_oid(enveloped_data),
+                    der_kontext(0, der_sequence({version(3), der_kontext(1, recipient_info), content_info}))});
   return Umschlag{.daten = daten,
                   .dateiname = fmt::format("{}.dta", dateiname),
                   .nutzdaten_groesse = nutzdaten.size(),

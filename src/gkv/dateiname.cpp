@@ -16,7 +16,8 @@ auto verstoss(const std::string& grund) {
 }
 
 auto unzulaessiges_kennzeichen(std::string_view zeichen) {
-  return verstoss(fmt::format("Das Kennzeichen '{}' ist unzulässig — 'E' für Echtdaten oder 'T' für Testdaten", zeichen));
+  return verstoss(
+      fmt::format("Das Kennzeichen '{}' ist unzulässig — 'E' für Echtdaten oder 'T' für Testdaten", zeichen));
 }
 
 auto unbekanntes_verfahren(std::string_view praefix) {

@@ -17,7 +17,20 @@ struct Benennung {
 };
 
 // How far an invoice has come on its way to an office.
-enum class Kanalzustand : std::uint8_t { angelegt, versandbereit, sende_blockiert, in_uebertragung, transport_fehlgeschlagen, zugestellt, angenommen, inhalt_abgelehnt, verarbeitet, status_anfrage_offen, abgeschlossen, fehlgeschlagen_endgueltig };
+enum class Kanalzustand : std::uint8_t {
+  angelegt,
+  versandbereit,
+  sende_blockiert,
+  in_uebertragung,
+  transport_fehlgeschlagen,
+  zugestellt,
+  angenommen,
+  inhalt_abgelehnt,
+  verarbeitet,
+  status_anfrage_offen,
+  abgeschlossen,
+  fehlgeschlagen_endgueltig
+};
 
 constexpr auto table_of(Kanalzustand) {
   using Row = Benennung<Kanalzustand>;
@@ -25,7 +38,8 @@ constexpr auto table_of(Kanalzustand) {
   return std::array{
       Row{angelegt, "angelegt", "Angelegt"},
       Row{versandbereit, "versandbereit", "Versandbereit"},
-      Row{sende_blockiert, "sende_blockiert", "Senden blockiert — Zertifikat/Schlüssel der Kasse ergänzen oder aktualisieren"},
+      Row{sende_blockiert, "sende_blockiert",
+          "Senden blockiert — Zertifikat/Schlüssel der Kasse ergänzen oder aktualisieren"},
       Row{in_uebertragung, "in_uebertragung", "In Übertragung"},
       Row{transport_fehlgeschlagen, "transport_fehlgeschlagen", "Übertragung fehlgeschlagen — Wiederholung geplant"},
       Row{zugestellt, "zugestellt", "Zugestellt"},
@@ -34,12 +48,29 @@ constexpr auto table_of(Kanalzustand) {
       Row{verarbeitet, "verarbeitet", "Verarbeitet (Nutzdatenrückmeldung)"},
       Row{status_anfrage_offen, "status_anfrage_offen", "Statusabfrage offen"},
       Row{abgeschlossen, "abgeschlossen", "Abgeschlossen"},
-      Row{fehlgeschlagen_endgueltig, "fehlgeschlagen_endgueltig", "Endgültig fehlgeschlagen — manuelle Klärung erforderlich"},
+      Row{fehlgeschlagen_endgueltig, "fehlgeschlagen_endgueltig",
+          "Endgültig fehlgeschlagen — manuelle Klärung erforderlich"},
   };
 }
 
 // A step on that way,
-enum class Aktion : std::uint8_t { erstellt, validiert, verpackt, gesendet, erneut_gesendet, archiviert, quittung_gesendet, quittung_empfangen, empfangen, entschluesselt, status_abgefragt, server_angenommen, nutzdaten_bestaetigt, zertifikat_fehler, technischer_fehler };
+enum class Aktion : std::uint8_t {
+  erstellt,
+  validiert,
+  verpackt,
+  gesendet,
+  erneut_gesendet,
+  archiviert,
+  quittung_gesendet,
+  quittung_empfangen,
+  empfangen,
+  entschluesselt,
+  status_abgefragt,
+  server_angenommen,
+  nutzdaten_bestaetigt,
+  zertifikat_fehler,
+  technischer_fehler
+};
 
 constexpr auto table_of(Aktion) {
   using Row = Benennung<Aktion>;

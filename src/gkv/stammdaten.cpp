@@ -8,8 +8,10 @@ namespace gkv::stammdaten {
 
 base::Result<std::string> verfahrensmerkmal(std::string_view verfahren, bool echtdaten, std::uint8_t version) {
   if (base::text::length(verfahren) != 3)
-    return base::fail(fmt::format("Der Verfahrenscode muss 3-stellig sein (z. B. PFL, PFU), gefunden: {:?}.", verfahren));
-  if (version > 9) return base::fail(fmt::format("Die Versionsziffer muss zwischen 0 und 9 liegen, gefunden: {}.", version));
+    return base::fail(
+        fmt::format("Der Verfahrenscode muss 3-stellig sein (z. B. PFL, PFU), gefunden: {:?}.", verfahren));
+  if (version > 9)
+    return base::fail(fmt::format("Die Versionsziffer muss zwischen 0 und 9 liegen, gefunden: {}.", version));
   return fmt::format("{}{}{}", echtdaten ? 'E' : 'T', verfahren, version);
 }
 

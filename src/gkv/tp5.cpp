@@ -39,8 +39,8 @@ Result<std::string> Vosz::kodieren() const {
 
 Result<std::string> Ncsz::kodieren() const {
   return satz({"NCSZ", fuellen_an(vorlauf.vfmm, 5, "VFMM"), fuellen_an(vorlauf.absn, 15, "ABSN"),
-               fuellen_an(vorlauf.epnr, 15, "EPNR"), fuellen_an(vorlauf.ed, 8, "ED"), fuellen_n(vorlauf.dtnr, 6, "DTNR"),
-               fuellen_n(zlsz, 8, "ZLSZ"), vorlauf.abschluss});
+               fuellen_an(vorlauf.epnr, 15, "EPNR"), fuellen_an(vorlauf.ed, 8, "ED"),
+               fuellen_n(vorlauf.dtnr, 6, "DTNR"), fuellen_n(zlsz, 8, "ZLSZ"), vorlauf.abschluss});
 }
 
 Result<std::string> Dbfe::kodieren() const {

@@ -281,7 +281,8 @@ Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::i
       return eintrag.aktion == Aktion::gesendet || eintrag.aktion == Aktion::erneut_gesendet;
     });
     const Aktion senden = schon_gesendet ? Aktion::erneut_gesendet : Aktion::gesendet;
-    gelungen(senden, fmt::format("{} an die Annahmestelle übergeben ({})", paket.umschlag.dateiname, bezeichnung(senden)));
+    gelungen(senden,
+             fmt::format("{} an die Annahmestelle übergeben ({})", paket.umschlag.dateiname, bezeichnung(senden)));
     gelungen(Aktion::server_angenommen, "Übergabe an den Ablagekanal bestätigt");
 
     const std::string anfrage = fmt::format("A{}{:06}", absender_.bbnr, kanal_id);
@@ -293,8 +294,9 @@ Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::i
                                                      .transport_bericht_code = "0000",
                                                      .transport_bericht_text = "Annahme bestätigt"}));
     gelungen(Aktion::quittung_empfangen, fmt::format("Anfrage {}, Antwort {}", anfrage, antwort));
-    gelungen(Aktion::nutzdaten_bestaetigt,
-             fmt::format("Annahmestelle meldet {0} verarbeitete Datensätze zurück (erwartet {0})", paket.anzahl_saetze));
+    gelungen(
+        Aktion::nutzdaten_bestaetigt,
+        fmt::format("Annahmestelle meldet {0} verarbeitete Datensätze zurück (erwartet {0})", paket.anzahl_saetze));
 
     const std::string archiv = ablegen(ablage / "archiv", paket.umschlag.dateiname, paket.umschlag.daten, "Archiv ");
     gelungen(Aktion::archiviert, archiv);

@@ -14,7 +14,16 @@
 // What the data exchange with the statutory insurers keeps. States are held as the texts that are stored.
 namespace models::kassenanbindung {
 
-enum class Zertifikatszustand { unbekannt, fertig_konfiguriert, kein_privater_schluessel, antrag_nicht_gestellt, antwort_nicht_eingelesen, zu_wenig_zertifikate, abgelaufen, beantragt };
+enum class Zertifikatszustand {
+  unbekannt,
+  fertig_konfiguriert,
+  kein_privater_schluessel,
+  antrag_nicht_gestellt,
+  antwort_nicht_eingelesen,
+  zu_wenig_zertifikate,
+  abgelaufen,
+  beantragt
+};
 
 // In the order in which they are offered.
 constexpr auto table_of(Zertifikatszustand) {
@@ -45,7 +54,13 @@ struct VerfahrenEintrag {
   static constexpr auto fields() {
     using base::field;
     using Self = VerfahrenEintrag;
-    return std::tuple{field("id", &Self::id), field("code", &Self::code), field("version", &Self::version), field("bezeichnung", &Self::bezeichnung), field("aktiv", &Self::aktiv), field("erstellt_am", &Self::erstellt_am), field("aktualisiert_am", &Self::aktualisiert_am)};
+    return std::tuple{field("id", &Self::id),
+                      field("code", &Self::code),
+                      field("version", &Self::version),
+                      field("bezeichnung", &Self::bezeichnung),
+                      field("aktiv", &Self::aktiv),
+                      field("erstellt_am", &Self::erstellt_am),
+                      field("aktualisiert_am", &Self::aktualisiert_am)};
   }
 };
 
@@ -66,7 +81,16 @@ struct AnnahmestelleEintrag {
   static constexpr auto fields() {
     using base::field;
     using Self = AnnahmestelleEintrag;
-    return std::tuple{field("id", &Self::id), field("betriebsnummer", &Self::betriebsnummer), field("name", &Self::name), field("empfaenger_email", &Self::empfaenger_email), field("kanal", &Self::kanal), field("alternativ_kanal", &Self::alternativ_kanal), field("dta_key_id", &Self::dta_key_id), field("aktiv", &Self::aktiv), field("erstellt_am", &Self::erstellt_am), field("aktualisiert_am", &Self::aktualisiert_am)};
+    return std::tuple{field("id", &Self::id),
+                      field("betriebsnummer", &Self::betriebsnummer),
+                      field("name", &Self::name),
+                      field("empfaenger_email", &Self::empfaenger_email),
+                      field("kanal", &Self::kanal),
+                      field("alternativ_kanal", &Self::alternativ_kanal),
+                      field("dta_key_id", &Self::dta_key_id),
+                      field("aktiv", &Self::aktiv),
+                      field("erstellt_am", &Self::erstellt_am),
+                      field("aktualisiert_am", &Self::aktualisiert_am)};
   }
 };
 
@@ -84,7 +108,14 @@ struct ZertifikatEintrag {
   static constexpr auto fields() {
     using base::field;
     using Self = ZertifikatEintrag;
-    return std::tuple{field("id", &Self::id), field("bezeichnung", &Self::bezeichnung), field("zustand", &Self::zustand), field("gueltig_bis", &Self::gueltig_bis), field("ablauf_warnung", &Self::ablauf_warnung), field("notiz", &Self::notiz), field("erstellt_am", &Self::erstellt_am), field("aktualisiert_am", &Self::aktualisiert_am)};
+    return std::tuple{field("id", &Self::id),
+                      field("bezeichnung", &Self::bezeichnung),
+                      field("zustand", &Self::zustand),
+                      field("gueltig_bis", &Self::gueltig_bis),
+                      field("ablauf_warnung", &Self::ablauf_warnung),
+                      field("notiz", &Self::notiz),
+                      field("erstellt_am", &Self::erstellt_am),
+                      field("aktualisiert_am", &Self::aktualisiert_am)};
   }
 };
 
@@ -123,7 +154,35 @@ struct Rechnungskanal {
   static constexpr auto fields() {
     using base::field;
     using Self = Rechnungskanal;
-    return std::tuple{field("id", &Self::id), field("rechnung_id", &Self::rechnung_id), field("annahmestelle_id", &Self::annahmestelle_id), field("zustand", &Self::zustand), field("transport_ergebnis", &Self::transport_ergebnis), field("inhalt_ergebnis", &Self::inhalt_ergebnis), field("kanal_code", &Self::kanal_code), field("alternativ_kanal_code", &Self::alternativ_kanal_code), field("versuche", &Self::versuche), field("letzte_fehler", &Self::letzte_fehler), field("anfrage_id", &Self::anfrage_id), field("antwort_id", &Self::antwort_id), field("prozess_id", &Self::prozess_id), field("bericht_code", &Self::bericht_code), field("bericht_text", &Self::bericht_text), field("transport_bericht_code", &Self::transport_bericht_code), field("transport_bericht_text", &Self::transport_bericht_text), field("dta_key_id", &Self::dta_key_id), field("zertifikat_id", &Self::zertifikat_id), field("datei_folge_nr", &Self::datei_folge_nr), field("dtnr", &Self::dtnr), field("auftragssatz_pfad", &Self::auftragssatz_pfad), field("archiv_pfad", &Self::archiv_pfad), field("unterschrift_algo", &Self::unterschrift_algo), field("komprimierung", &Self::komprimierung), field("gesendet_am", &Self::gesendet_am), field("quittung_am", &Self::quittung_am), field("archiviert_am", &Self::archiviert_am), field("ablauf_warnung", &Self::ablauf_warnung)};
+    return std::tuple{field("id", &Self::id),
+                      field("rechnung_id", &Self::rechnung_id),
+                      field("annahmestelle_id", &Self::annahmestelle_id),
+                      field("zustand", &Self::zustand),
+                      field("transport_ergebnis", &Self::transport_ergebnis),
+                      field("inhalt_ergebnis", &Self::inhalt_ergebnis),
+                      field("kanal_code", &Self::kanal_code),
+                      field("alternativ_kanal_code", &Self::alternativ_kanal_code),
+                      field("versuche", &Self::versuche),
+                      field("letzte_fehler", &Self::letzte_fehler),
+                      field("anfrage_id", &Self::anfrage_id),
+                      field("antwort_id", &Self::antwort_id),
+                      field("prozess_id", &Self::prozess_id),
+                      field("bericht_code", &Self::bericht_code),
+                      field("bericht_text", &Self::bericht_text),
+                      field("transport_bericht_code", &Self::transport_bericht_code),
+                      field("transport_bericht_text", &Self::transport_bericht_text),
+                      field("dta_key_id", &Self::dta_key_id),
+                      field("zertifikat_id", &Self::zertifikat_id),
+                      field("datei_folge_nr", &Self::datei_folge_nr),
+                      field("dtnr", &Self::dtnr),
+                      field("auftragssatz_pfad", &Self::auftragssatz_pfad),
+                      field("archiv_pfad", &Self::archiv_pfad),
+                      field("unterschrift_algo", &Self::unterschrift_algo),
+                      field("komprimierung", &Self::komprimierung),
+                      field("gesendet_am", &Self::gesendet_am),
+                      field("quittung_am", &Self::quittung_am),
+                      field("archiviert_am", &Self::archiviert_am),
+                      field("ablauf_warnung", &Self::ablauf_warnung)};
   }
 };
 
@@ -141,7 +200,14 @@ struct Kanalzeile {
   static constexpr auto fields() {
     using base::field;
     using Self = Kanalzeile;
-    return std::tuple{field("id", &Self::id), field("rechnung_id", &Self::rechnung_id), field("annahmestelle", &Self::annahmestelle), field("zustand", &Self::zustand), field("kanal_code", &Self::kanal_code), field("versuche", &Self::versuche), field("letzte_fehler", &Self::letzte_fehler), field("dtnr", &Self::dtnr)};
+    return std::tuple{field("id", &Self::id),
+                      field("rechnung_id", &Self::rechnung_id),
+                      field("annahmestelle", &Self::annahmestelle),
+                      field("zustand", &Self::zustand),
+                      field("kanal_code", &Self::kanal_code),
+                      field("versuche", &Self::versuche),
+                      field("letzte_fehler", &Self::letzte_fehler),
+                      field("dtnr", &Self::dtnr)};
   }
 };
 
@@ -149,7 +215,7 @@ struct Kanalzeile {
 struct Rechnungszeile {
   std::string invoice_number;
   std::string patient_insurance;  // as the invoice has it
-  std::string insurance_id;  // the patient's
+  std::string insurance_id;       // the patient's
   std::string service_type;
   std::string service_date;
   std::int64_t duration_minutes = 0;
@@ -159,7 +225,14 @@ struct Rechnungszeile {
   static constexpr auto fields() {
     using base::field;
     using Self = Rechnungszeile;
-    return std::tuple{field("invoice_number", &Self::invoice_number), field("patient_insurance", &Self::patient_insurance), field("insurance_id", &Self::insurance_id), field("service_type", &Self::service_type), field("service_date", &Self::service_date), field("duration_minutes", &Self::duration_minutes), field("amount", &Self::amount), field("billing_category", &Self::billing_category)};
+    return std::tuple{field("invoice_number", &Self::invoice_number),
+                      field("patient_insurance", &Self::patient_insurance),
+                      field("insurance_id", &Self::insurance_id),
+                      field("service_type", &Self::service_type),
+                      field("service_date", &Self::service_date),
+                      field("duration_minutes", &Self::duration_minutes),
+                      field("amount", &Self::amount),
+                      field("billing_category", &Self::billing_category)};
   }
 };
 

@@ -51,12 +51,17 @@ TEST(DtaDocument, CutsNamesAndLetsOtherFieldsPush) {
   patient.postal_code = "12345";
   patient.city = "Köln";
   const base::dates::Date day = december / 5;
-  const auto batch = dta::generate_batch(
-      {patient},
-      {{.service_date = day, .service_type = "Bad", .duration_minutes = 30},
-       {.service_date = day, .service_type = "Grundpflege", .duration_minutes = 45, .billing_category = "SGB XI §37.3"}},
-      {{.name = "B"}, {.name = "0", .ik_number = "9"}, {.name = "A", .ik_number = "11"}, {.name = "B", .ik_number = "22"}},
-      december / 31);
+  const auto batch = dta::generate_batch({patient},
+                                         {{.service_date = day, .service_type = "Bad", .duration_minutes = 30},
+                                          {.service_date = day,
+                                           .service_type = "Grundpflege",
+                                           .duration_minutes = 45,
+                                           .billing_category = "SGB XI §37.3"}},
+                                         {{.name = "B"},
+                                          {.name = "0", .ik_number = "9"},
+                                          {.name = "A", .ik_number = "11"},
+                                          {.name = "B", .ik_number = "22"}},
+                                         december / 31);
   ASSERT_EQ(batch.size(), 2u);
   EXPECT_EQ(batch[1].file_number, 2);
   const std::string who = "  A123456789Müller-Lüdenscheidt-ÜberlEva                 07031950  ";
@@ -80,7 +85,8 @@ TEST_F(Dta, ChecksTheMonthFromItsFirstDayToItsLast) {
   EXPECT_EQ(dta_export::check(december),
             "Prüfung für 12.2025 ...\n✗ Keine Leistungen im ausgewählten Zeitraum gefunden.\n"
             "0 Leistungen im Zeitraum gefunden.\n");
-  for (const char* day : {"2025-11-30", "2025-12-01", "2026-01-01"}) practice.add_service(add_patient(""), day, "Bad", 5, "SGB V");
+  for (const char* day : {"2025-11-30", "2025-12-01", "2026-01-01"})
+    practice.add_service(add_patient(""), day, "Bad", 5, "SGB V");
   practice.add_service(99, "2025-12-31", "Bad", 5, "");
   EXPECT_EQ(dta_export::check(december),
             "Prüfung für 12.2025 ...\n"
@@ -144,7 +150,8 @@ TEST_F(Dta, PrivateKeyIsWrittenForItsOwnerAndOnlyWhenStored) {
   EXPECT_EQ(payer_keys::export_public_key(1).log, "Public Key exportiert: DTA_public_key_payer_1_Kasse_Nord.pem\n");
   EXPECT_EQ(base::files::read("DTA_public_key_payer_1_Kasse_Nord.pem").value(),
             support::shell("openssl rsa -RSAPublicKey_out 2>/dev/null <" + file.string()).output);
-  practice.run("UPDATE dta_keys SET payer_name = 'a' || char(0) || 'b'");
+  practice.run("UPDATE dta_keys SET payer_name = 'a/../b'");
+  fs::create_directory("DTA_public_key_payer_1_a");
   EXPECT_TRUE(payer_keys::export_public_key(1).log.starts_with("Fehler beim Export: "));
 }
 

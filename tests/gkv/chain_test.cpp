@@ -27,7 +27,8 @@ class GkvChannel : public testing::Test {
     patient.insurance_id = " A123456789 ";
     practice.add_invoice(practice.add(patient), "2025-03", "SGB XI §39", {12.345, 0.29});
     store.seed_verfahren();
-    take(store.annahmestelle_einfuegen({.betriebsnummer = "87654321", .name = "Nord", .empfaenger_email = "n@b.invalid"}));
+    take(store.annahmestelle_einfuegen(
+        {.betriebsnummer = "87654321", .name = "Nord", .empfaenger_email = "n@b.invalid"}));
     take(store.kanal_anlegen(1, 1, "smtp", "+7", "042"));
   }
   std::string channel(const std::string& columns) {
@@ -74,14 +75,15 @@ TEST_F(GkvChannel, CountsFailedTransportsAndKeepsItsTimes) {
 }
 
 TEST_F(GkvChannel, RecordsAllOfAnActionOrNothing) {
-  practice.run("CREATE TRIGGER no BEFORE UPDATE OF zustand ON tbl_invoice_channel BEGIN SELECT raise(ABORT, 'no'); END");
+  practice.run(
+      "CREATE TRIGGER no BEFORE UPDATE OF zustand ON tbl_invoice_channel BEGIN SELECT raise(ABORT, 'no'); END");
   EXPECT_FALSE(store.aktion_aufzeichnen(1, Aktion::gesendet, Ergebnis::fehl_geschlagen));
   EXPECT_EQ(channel("versuche, (SELECT count(*) FROM tbl_invoice_action)"), "0|0");
 }
 
 TEST_F(GkvChannel, SequenceNumbersRiseAndGoRound) {
-  const std::pair<const char*, const char*> steps[] = {{"abc", "008"}, {"003", "008"}, {"1000", "008"}, {"998", "999"},
-                                                       {"999", "001"}, {"001", "002"}};
+  const std::pair<const char*, const char*> steps[] = {{"abc", "008"}, {"003", "008"}, {"1000", "008"},
+                                                       {"998", "999"}, {"999", "001"}, {"001", "002"}};
   for (const auto& [added, next] : steps) {
     take(store.kanal_anlegen(1, 1, "smtp", added));
     EXPECT_EQ(store.naechste_folgenummer().value(), next) << added;
@@ -127,7 +129,8 @@ TEST_F(GkvChannel, SenderProfileIsChecked) {
       {"eigner", "1a", "Eigner-Kennung des übermittelnden Dienstes muss aus Ziffern bestehen"},
       {"name", "ä" + std::string(50, 'x'), "Absendername im Vorlaufsatz darf höchstens 50 Zeichen haben, es sind 51"},
       {"gikz", "€",
-       "Gläubiger-Identifikationsnummer: Das Zeichen '€' an Position 0 ist im Zeichensatz ISO-8859-1 nicht darstellbar."}};
+       "Gläubiger-Identifikationsnummer: Das Zeichen '€' an Position 0 ist im Zeichensatz ISO-8859-1 nicht "
+       "darstellbar."}};
   auto settings = take(db::settings_db::SettingsDb::open());
   for (const auto& [key, value, said] : cases) {
     take(settings.set("kxm_absender_" + key, value));
@@ -174,13 +177,17 @@ TEST_F(GkvChain, StopsAtTheFirstObstacleAndWritesNothing) {
       {"UPDATE dta_keys SET public_key_pem = '*'", "Das Verpacken schlug fehl: Das Empfängerkennblatt hat"},
       {"UPDATE invoice_items SET amount = 1e7", "Die Rechnung konnte nicht gelesen werden: Das Feld BETR"},
       {"DELETE FROM invoice_items", "Die Rechnung konnte nicht gelesen werden: die Rechnung hat keine Positionen"},
-      {"UPDATE tbl_invoice_channel SET datei_folge_nr = '1000'", "Die Datei konnte nicht geschrieben werden: Die Datei"},
+      {"UPDATE tbl_invoice_channel SET datei_folge_nr = '1000'",
+       "Die Datei konnte nicht geschrieben werden: Die Datei"},
       {"UPDATE tbl_verfahren SET aktiv = 0", "Die Datenbank meldete: kein aktives Verfahren im Register"},
-      {"UPDATE dta_keys SET is_active = 0", "Es fehlt ein Empfängerkennblatt: der gebundene Schlüssel 1 ist deaktiviert"},
-      {"UPDATE tbl_invoice_channel SET dta_key_id = 9", "Es fehlt ein Empfängerkennblatt: der gebundene Schlüssel 9 ist nicht"},
+      {"UPDATE dta_keys SET is_active = 0",
+       "Es fehlt ein Empfängerkennblatt: der gebundene Schlüssel 1 ist deaktiviert"},
+      {"UPDATE tbl_invoice_channel SET dta_key_id = 9",
+       "Es fehlt ein Empfängerkennblatt: der gebundene Schlüssel 9 ist nicht"},
       {"UPDATE tbl_invoice_channel SET dta_key_id = NULL; UPDATE tbl_annahmestelle SET dta_key_id = NULL",
        "Es fehlt ein Empfängerkennblatt: weder Kanal noch Annahmestelle Nord haben"},
-      {"DELETE FROM tbl_annahmestelle", "Es fehlt ein Empfängerkennblatt: die Annahmestelle 1 des Kanals existiert nicht"}};
+      {"DELETE FROM tbl_annahmestelle",
+       "Es fehlt ein Empfängerkennblatt: die Annahmestelle 1 des Kanals existiert nicht"}};
   for (const auto& [obstacle, said] : cases) {
     practice.run(obstacle);
     const std::string error = refusal(run());
@@ -194,7 +201,8 @@ TEST_F(GkvChain, StopsAtTheFirstObstacleAndWritesNothing) {
 TEST_F(GkvChain, KeepsWhatWasDoneWhenTheArchiveCannotBeWritten) {
   take(base::files::make_folder("a/b"));
   take(base::files::write("a/b/archiv", ""));
-  EXPECT_TRUE(refusal(run()).starts_with("Die Datei konnte nicht geschrieben werden: Archiv a/b/archiv/EPFL0007.dta: "));
+  EXPECT_TRUE(
+      refusal(run()).starts_with("Die Datei konnte nicht geschrieben werden: Archiv a/b/archiv/EPFL0007.dta: "));
   EXPECT_EQ(channel("zustand"), "verarbeitet");
 }
 
@@ -212,7 +220,8 @@ TEST_F(GkvChain, RunsFromTheCommandLineWithoutADisplay) {
       {"uebermitteln nie.db", "❌ Es fehlt die Kanalnummer"},
       {"uebermitteln nie.db +0", "❌ Die Kanalnummer '+0' ist keine positive Zahl.\n"},
       {"uebermitteln kein/ordner.db 1", "❌ Die Kanaldatenbank 'kein/ordner.db' ist nicht lesbar: "},
-      {"uebermitteln neu.db 1", "\n\n❌ Die Kette bricht an dieser Stufe ab: Die Datenbank meldete: kein Kanal mit der Id 1"}};
+      {"uebermitteln neu.db 1",
+       "\n\n❌ Die Kette bricht an dieser Stufe ab: Die Datenbank meldete: kein Kanal mit der Id 1"}};
   for (const auto& [arguments, said] : refused) {
     const auto outcome = tp5(arguments);
     EXPECT_EQ(outcome.code, 1) << arguments;

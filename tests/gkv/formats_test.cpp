@@ -22,7 +22,8 @@ const tp5::Vosz vorlauf{"EPFL0", "12345678", "87654321", "20260101", 7, "Müller
 }  // namespace
 
 TEST(GkvFormats, PayloadFileByteForByte) {
-  const nutzdaten::Abrechnungsdatensatz satz{"R1", "B", "G", "20260102", "20260103", "20260104", "K", "P", 12345, "07 §"};
+  const nutzdaten::Abrechnungsdatensatz satz{"R1",       "B", "G", "20260102", "20260103",
+                                             "20260104", "K", "P", 12345,      "07 §"};
   const std::string kopf = "EPFL012345678       87654321       20260101000007";
   EXPECT_EQ((nutzdaten::Nutzdatendatei{vorlauf, {satz}}.kodieren().value()),
             "VOSZ" + kopf + "M\xFCller" + blanks(44) + "01\r\n" +  //
@@ -84,7 +85,7 @@ TEST(GkvFormats, EnvelopeLayoutAndFreshKeys) {
   const std::string payload = "ab\r\n" + blanks(26) + "\r\n";
   const cms::Umschlag first = cms::bauen("EPFL0001", bytes("00 09"), pem, payload).value();
   const std::string head = bytes(
-      "30 82 0198 06 09 2A864886F70D010703 A0 82 0189 30 82 0185 02 01 03 A1 82 0121 30 82 011D 02 01 00"
+      "30 82 019B 06 09 2A864886F70D010703 A0 82 018C 30 82 0188 02 01 03 A1 82 0121 30 82 011D 02 01 00"
       "30 05 0500 020109 30 0D 06 09 2A864886F70D010101 0500 04 82 0100");
   const std::string middle = bytes("30 5E 06 09 2A864886F70D010701 30 0D 06 09 608648016503040207 0500 A0 42 04 40");
   EXPECT_EQ(first.daten.substr(0, head.size()), head);
@@ -97,14 +98,16 @@ TEST(GkvFormats, EnvelopeLayoutAndFreshKeys) {
   sheet.insert(20, "\t\r\n ");
   const cms::Umschlag second = cms::bauen("EPFL0001", bytes("00 09"), sheet, payload).value();
   for (const std::size_t from_end : {16, 64})  // the last block and the IV
-    EXPECT_NE(second.daten.substr(second.daten.size() - from_end, 16), first.daten.substr(first.daten.size() - from_end, 16));
+    EXPECT_NE(second.daten.substr(second.daten.size() - from_end, 16),
+              first.daten.substr(first.daten.size() - from_end, 16));
 
   const auto refused = [&](std::string_view key) { return refusal(cms::bauen("N", "1", key, "x")); };
   EXPECT_TRUE(refused("AA*A").ends_with("unerwartetes Format: der Schlüssel ist nicht als Base64 kodiert"));
   EXPECT_TRUE(refused("AAAAA").starts_with("Das Empfängerkennblatt hat ein unerwartetes Format: PKCS#1-Lesefehler: "));
-  EXPECT_EQ(refused(base::crypto::RsaPrivateKey::generate(1024)->public_key().pkcs1_pem().value()),
-            "Der Schlüsselsatz der Annahmestelle ist zu klein: 32 Byte brauchen, 117 passen — ein Schlüssel ab 2048 Bit "
-            "ist erforderlich.");
+  EXPECT_EQ(
+      refused(base::crypto::RsaPrivateKey::generate(1024)->public_key().pkcs1_pem().value()),
+      "Der Schlüsselsatz der Annahmestelle ist zu klein: 32 Byte brauchen, 117 passen — ein Schlüssel ab 2048 Bit "
+      "ist erforderlich.");
   support::for_each_damaged(pem, 2000, [&](std::string_view damaged) {
     EXPECT_TRUE(!cms::bauen("N", cms::serialnummer_aus_dem_pem(damaged), damaged, "x") || damaged.size() > 390);
   });
@@ -121,7 +124,8 @@ TEST(GkvStates, FollowFromTheHistory) {
   const auto bad = [](Aktion aktion) { return RueckmeldeEintrag{Ergebnis::fehl_geschlagen, aktion}; };
   // What follows once the file has been packed and sent.
   const std::pair<std::vector<RueckmeldeEintrag>, Kanalzustand> cases[] = {
-      {{ok(archiviert), ok(verpackt), ok(zertifikat_fehler), {Ergebnis::ignoriert, server_angenommen}}, in_uebertragung},
+      {{ok(archiviert), ok(verpackt), ok(zertifikat_fehler), {Ergebnis::ignoriert, server_angenommen}},
+       in_uebertragung},
       {{bad(gesendet), bad(erneut_gesendet)}, transport_fehlgeschlagen},
       {{bad(server_angenommen), ok(erneut_gesendet), ok(server_angenommen)}, zugestellt},
       {{bad(gesendet), ok(status_abgefragt), ok(erneut_gesendet)}, status_anfrage_offen},
@@ -133,6 +137,7 @@ TEST(GkvStates, FollowFromTheHistory) {
   for (auto [history, expected] : cases) {
     history.insert(history.begin(), {ok(verpackt), ok(gesendet)});
     EXPECT_STREQ(bezeichnung(ableiten(history)), bezeichnung(expected));
-    EXPECT_EQ(uebersichtszustand(history, 5), expected == transport_fehlgeschlagen ? fehlgeschlagen_endgueltig : expected);
+    EXPECT_EQ(uebersichtszustand(history, 5),
+              expected == transport_fehlgeschlagen ? fehlgeschlagen_endgueltig : expected);
   }
 }

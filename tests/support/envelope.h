@@ -8,8 +8,8 @@
 
 namespace support {
 
-// What an office does with an envelope, with nothing but `openssl` and the private key. The envelope's two OCTET STRINGs
-// are the encrypted key, and the IV with the cipher blocks.
+// What an office does with an envelope, with nothing but `openssl` and the private key. The envelope's two OCTET
+// STRINGs are the encrypted key, and the IV with the cipher blocks.
 inline std::string open_envelope(const std::string& envelope, const std::string& private_key) {
   return shell(fmt::format(R"sh(
     part() {{ openssl asn1parse -inform DER -in '{0}' | sed -n 's/.*HEX DUMP\]://p' | sed -n "$1p"; }}

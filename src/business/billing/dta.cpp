@@ -68,7 +68,8 @@ std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& 
       if (!patient->health_billing && !patient->care_billing)
         warning(fmt::format("Patient '{}' hat keine Abrechnungsinformationen.", name));
     } else {
-      error(fmt::format("Leistung #{} verweist auf nicht existierenden Patienten #{}.", service.id, service.patient_id));
+      error(
+          fmt::format("Leistung #{} verweist auf nicht existierenden Patienten #{}.", service.id, service.patient_id));
     }
     if (service.billing_category.empty())
       warning(fmt::format("Leistung #{} hat keine Abrechnungskategorie (wird als Privat behandelt).", service.id));

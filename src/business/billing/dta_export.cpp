@@ -29,8 +29,8 @@ struct MonthData {
 Result<MonthData> read_month(date::year_month month) {
   return db::attempt([&] {
     return MonthData{take(db::with_store(&db::patient_db::PatientDb::get_all<Patient>)),
-                     take(db::with_store(&db::care_service_db::CareServiceDb::get_in_period, month / 1,
-                                         base::dates::Date(month / date::last)))};
+                     take(db::with_store(&db::care_service_db::CareServiceDb::get_between, month / 1,
+                                         (month + date::months(1)) / 1))};
   });
 }
 
@@ -60,7 +60,7 @@ Result<std::string> export_document(const DTADocument& document, const std::vect
 std::optional<date::year_month> month_from(std::string_view month, std::string_view year, base::dates::Date today) {
   const auto month_number = base::numbers::parse<std::uint32_t>(month).value_or(static_cast<unsigned>(today.month()));
   const auto year_number = base::numbers::parse<std::int32_t>(year).value_or(static_cast<int>(today.year()));
-  if (month_number < 1 || month_number > 12 || year_number < 0 || year_number > 9999) return std::nullopt;
+  if (month_number < 1 || month_number > 12 || year_number < 0 || year_number >= 9999) return std::nullopt;
   return date::year(year_number) / date::month(month_number);
 }
 

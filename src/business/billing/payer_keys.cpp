@@ -36,8 +36,8 @@ Result<std::int64_t> store(DTAKeyEntry key) {
 Notice all_payers(const DTAKeysDb& keys) {
   std::vector<std::string> lines;
   for (const auto& payer : take(db::with_store(&PayerDb::get_all)))
-    lines.push_back(
-        fmt::format("{} #{} {} (IK: {})", keys.has_active_key(payer.id) ? "•" : "o", payer.id, payer.name, payer.ik_number));
+    lines.push_back(fmt::format("{} #{} {} (IK: {})", keys.has_active_key(payer.id) ? "•" : "o", payer.id, payer.name,
+                                payer.ik_number));
   return {"Alle Kostenträger:", base::text::join(lines, "\n")};
 }
 
@@ -49,9 +49,9 @@ Notice active_key(const DTAKeysDb& keys, std::int64_t payer_id) {
   const std::string_view pem = key->public_key_pem;
   constexpr std::size_t shown_bytes = 200;
   // The character in which the byte after them lies is the first that is left out.
-  const std::string beginning =
-      pem.size() <= shown_bytes ? std::string(pem)
-                                : base::text::first(pem, base::text::length(pem.substr(0, shown_bytes + 1)) - 1);
+  const std::string beginning = pem.size() <= shown_bytes
+                                    ? std::string(pem)
+                                    : base::text::first(pem, base::text::length(pem.substr(0, shown_bytes + 1)) - 1);
   return {fmt::format("Aktiver Schlüssel für Kostenträger #{} ({}):", payer_id, key->payer_name),
           fmt::format("Typ: {} | Aktiv: Ja\nErstellt: {}\nSchlüssel (PEM, gekürzt):\n{}...", key->key_type,
                       base::dates::shown(key->created_at), beginning)};
