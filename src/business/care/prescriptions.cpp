@@ -1,0 +1,96 @@
+#include "business/care/prescriptions.h"
+
+#include <fmt/format.h>
+
+#include "base/files.h"
+#include "base/pdf.h"
+#include "business/billing/company.h"
+#include "db/patient_db.h"
+#include "db/prescription_db.h"
+#include "db/with_store.h"
+
+namespace business::prescriptions {
+
+using base::take;
+using base::dates::shown;
+using base::pdf::bold;
+using base::pdf::mono;
+using base::pdf::sans;
+using models::prescription::Prescription;
+
+base::Result<Warnings> warnings(base::dates::Date today) {
+  return db::attempt([&] {
+    const auto store = take(db::prescription_db::PrescriptionDb::open());
+    return Warnings{take(store.get_overdue(today)).size(), take(store.get_expiring_soon(today, 14)).size()};
+  });
+}
+
+base::Result<> generate_muster16_pdf(const Prescription& prescription, const std::string& patient_name,
+                                     const std::filesystem::path& file) {
+  constexpr double left = 25, right = 185, top = 275;
+  const company::Company sender = company::read();
+  base::pdf::Document document("Muster-16 - " + prescription.prescription_number);
+  const auto text = [&](base::pdf::Font font, double y, const std::string& line) {
+    document.text_within(font, left, right, y, line);
+  };
+  const auto rule = [&](double y) { document.rule(left, right, y); };
+  const auto footer = [&] {
+    rule(20);
+    text(sans(7), 16, fmt::format("{} - {} - {} {}", sender.name, sender.street_line(), sender.postal_code, sender.city));
+    text(sans(7), 13, "Muster 16 - Ärztliche Verordnung gemäß § 7 BMV-Ä / § 2 EKV");
+  };
+
+  text(bold(14), top, "Muster 16 - Ärztliche Verordnung");
+  rule(267);
+  text(bold(10), 260, "Verordnungsnummer: " + prescription.prescription_number);
+  text(sans(9), 255, "Ausstellungsdatum: " + shown(prescription.issued_date));
+  text(sans(9), 250, "Gültig bis: " + shown(prescription.valid_until));
+  rule(242);
+  text(bold(11), 236, "Patient");
+  text(sans(10), 231, patient_name);
+  text(mono(9), 226, fmt::format("ICD-10: {} - {}", prescription.diagnosis_key, prescription.diagnosis_text));
+  rule(218);
+  text(bold(11), 212, "Verordnung");
+  text(sans(10), 207, "Art: " + prescription.prescription_type);
+  text(sans(10), 202, fmt::format("Menge genehmigt: {}  |  Bereits verbraucht: {}", prescription.quantity_approved,
+                   prescription.quantity_used));
+  text(sans(10), 197, fmt::format("Status: {}", base::enums::row_of(prescription.status).label));
+  rule(189);
+  text(bold(11), 183, "Ausstellender Arzt");
+  double y = 178;
+  text(sans(10), y, prescription.doctor_name);
+  if (!prescription.doctor_address.empty()) text(sans(10), y -= 5, prescription.doctor_address);
+  text(mono(9), y -= 5, "Arzt-IK: " + prescription.doctor_ik);
+
+  if (!prescription.notes.empty()) {
+    rule(y - 8);
+    text(bold(10), y - 14, "Hinweise:");
+    y -= 19;
+    // The notes of a scanned prescription hold its whole text.
+    for (const std::string& line : document.wrap(sans(9), right - left, prescription.notes)) {
+      if (y < 25) {
+        footer();
+        document.next_page();
+        y = top;
+      }
+      document.text(sans(9), left, y, line);
+      y -= 4.5;
+    }
+  }
+  footer();
+  return document.save(file);
+}
+
+base::Result<std::string> export_muster16(const Prescription& prescription) {
+  return db::attempt([&] {
+    const auto patient = take(db::with_store(&db::patient_db::PatientDb::get_by_id, prescription.patient_id));
+    const std::string patient_name =
+        patient ? patient->first_name + " " + patient->last_name : fmt::format("Patient #{}", prescription.patient_id);
+    const std::string name =
+        base::files::name_from(fmt::format("Muster16_{}_{}.pdf", prescription.prescription_number, patient_name));
+    take(generate_muster16_pdf(prescription, patient_name, data_dir::folder() / name));
+    return name;
+  });
+}
+
+}  // namespace business::prescriptions

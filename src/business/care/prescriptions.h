@@ -1,0 +1,25 @@
+#pragma once
+
+#include <cstddef>
+#include <filesystem>
+#include <string>
+
+#include "base/result.h"
+#include "models/prescription.h"
+
+namespace business::prescriptions {
+
+// How many active prescriptions have ended, and how many end within 14 days, those that have ended among them.
+struct Warnings {
+  std::size_t overdue = 0;
+  std::size_t expiring = 0;
+};
+base::Result<Warnings> warnings(base::dates::Date today);
+
+base::Result<> generate_muster16_pdf(const models::prescription::Prescription& prescription,
+                                     const std::string& patient_name, const std::filesystem::path& file);
+
+// Writes that summary into the data folder; the file's name.
+base::Result<std::string> export_muster16(const models::prescription::Prescription& prescription);
+
+}  // namespace business::prescriptions

@@ -1,0 +1,76 @@
+#include "business/care/prescriptions.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "business/care/ocr.h"
+#include "db/all_stores.h"
+#include "db/with_store.h"
+#include "support/data_folder.h"
+#include "support/patients.h"
+#include "support/pdf.h"
+
+using namespace business::ocr;
+using namespace date::literals;
+using base::take;
+
+TEST(Ocr, PicksTheFieldsOutOfAText) {
+  const std::string too_long = "Dr. " + std::string(96, 'x') + "\n";
+  const struct {
+    std::string text;
+    const char *doctor, *icd10, *number;
+  } cases[] = {{"Praxis Dr. med. Beispiel, Hausarzt \r\nDiagnose: I10.0 Druck", "Dr. med. Beispiel, Hausarzt", "I10.0", "-"},
+               {too_long + " HAUSÄRZTIN Sonne\nM54.16abc", "HAUSÄRZTIN Sonne", "M54.16a", "-"},
+               {"äE11.9,\nVerordnungsnummer: 1234 5678", "-", "E11.9", "12345678"},
+               {" Rezept-Nr.: 123 \nI10", "-", "-", "Rezept-Nr.: 123"},
+               {"VN 0042\nI10\n", "-", "I10", "0042"},
+               {"", "-", "-", "-"}};
+  for (const auto& [text, doctor, icd10, number] : cases) {
+    const auto fields = PrescriptionOCRFields::from_text(text);
+    EXPECT_EQ(fields.doctor_name.value_or("-"), doctor) << text;
+    EXPECT_EQ(fields.icd10.value_or("-"), icd10) << text;
+    EXPECT_EQ(fields.prescription_number.value_or("-"), number) << text;
+  }
+  for (const auto& [text, percent] :
+       {std::pair{"Rp Ibuprofen Tabletten", 85}, {"a b c", 40}, {"Ä b c", 60}, {"ää\u00a0öö", 65}, {" \n", 0}})
+    EXPECT_EQ(static_cast<int>(estimate_confidence(text) * 100), percent) << text;
+}
+
+TEST(Ocr, SaysWhyAPictureWasNotRead) {
+  const support::DataFolder folder;
+  std::filesystem::current_path(folder.path());
+  EXPECT_EQ(scan_prescription("fort.png").error().text, "Datei nicht gefunden: fort.png");
+
+  // A stand-in that fills both pipes, and then fails with the name it was given.
+  take(base::files::write("--help", ""));
+  take(base::files::write("tesseract",
+                          "#!/bin/sh\n[ $1 = --version ] && exit\nprintf '%200000s' '' >&2\nprintf '%200000s' ''\n"
+                          "printf %s \"$*\" >&2; exit 1\n"));
+  setenv("PATH", folder.path().c_str(), 1);
+  EXPECT_FALSE(check_tesseract_available());
+  std::filesystem::permissions("tesseract", std::filesystem::perms::owner_all);
+  const std::string said = scan_prescription("--help").error().text;
+  EXPECT_TRUE(said.starts_with("Tesseract-Fehler: "));
+  EXPECT_TRUE(said.ends_with("/--help stdout -l deu+fra --psm 4"));
+}
+
+TEST(PrescriptionSummary, StaysInTheDataFolderAndPrintsAllItsNotes) {
+  const support::DataFolder folder;
+  take(db::open_all_stores());
+  take(db::with_store(&db::patient_db::PatientDb::insert, support::patient("Yıldız", "Ayşe")));
+  folder.database().exec("INSERT INTO app_settings (key, value) VALUES ('company_name', 'Pflege Nord')");
+  models::prescription::Prescription prescription{.patient_id = 1,
+                                                  .prescription_number = "../12/25",
+                                                  .issued_date = 2025_y / 3 / 5,
+                                                  .valid_until = 2025_y / 6 / 30,
+                                                  .quantity_approved = 10,
+                                                  .quantity_used = 3};
+  for (int line = 1; line <= 40; ++line) prescription.notes += "Zeile " + std::to_string(line) + "\n";
+
+  const std::string name = take(business::prescriptions::export_muster16(prescription));
+  EXPECT_EQ(name, "Muster16_.._12_25_Ayşe_Yıldız.pdf");
+  const std::string text = support::pdf_text(folder.path() / name);
+  for (const char* printed : {"Ayşe Yıldız", "Gültig bis: 30.06.2025", "Menge genehmigt: 10 | Bereits verbraucht: 3",
+                              "Status: Aktiv", "Zeile 1\n", "Zeile 40\n", "Pflege Nord"})
+    EXPECT_NE(text.find(printed), text.npos) << printed << " in " << text;
+}
