@@ -8,4 +8,16 @@ std::string Invoice::format_invoice_number(std::int64_t sequence, int year, unsi
   return fmt::format("INV-{:04}-{:02}-{:04}", year, month, sequence);
 }
 
+std::string Invoice::shown_number() const {
+  return invoice_number.empty() ? fmt::format("INV-{:05}", id) : invoice_number;
+}
+
+base::dates::Date Invoice::created_on() const { return base::dates::Date(date::floor<date::days>(created_at)); }
+
+double Invoice::sum_of_items() const {
+  double sum = 0;
+  for (const InvoiceItem& item : items) sum += item.amount;
+  return sum;
+}
+
 }  // namespace models::invoice

@@ -83,6 +83,10 @@ struct Invoice {
 
   // "INV-2025-03-0042"
   static std::string format_invoice_number(std::int64_t sequence, int year, unsigned month);
+  // On documents, one from before there were numbers goes by its id: "INV-00042".
+  std::string shown_number() const;
+  base::dates::Date created_on() const;
+  double sum_of_items() const;
 
   static constexpr const char* record_name = "Invoice";
   static constexpr auto fields() {

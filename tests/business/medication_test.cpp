@@ -53,15 +53,28 @@ class MedicationPlan : public testing::Test {
 TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   const struct {
     const char *timing, *scheduled, *now, *label;
-  } cases[] = {{"", "08:00", "07:44", ""},          {"", "08:00", "07:45", "08:00"},     {"", "08:20", "08:35", "08:15"},
-               {"", "08:00", "08:16", ""},          {"", "23:55", "00:05", ""},          {"Morgens", "12:00", "08:00", ""},
-               {"1-0-1", "", "05:59", ""},          {"1-0-1", "", "06:00", "Morgens"},   {"1-0-1", "", "10:00", ""},
-               {"1-0-1", "", "12:00", ""},          {"1-0-1", "", "19:59", "Abends"},    {"1-0-1", "", "22:00", ""},
-               {"0- 1 -0-0", "", "11:00", "Mittags"}, {"0-11-0-0", "", "11:00", ""},     {"0-0-0-1", "", "23:59", "Nachts"},
-               {"1x täglich", "", "07:00", "Morgens"}, {"morgens", "", "07:00", "Morgens"}, {"mittags", "", "12:00", ""},
+  } cases[] = {{"", "08:00", "07:44", ""},
+               {"", "08:00", "07:45", "08:00"},
+               {"", "08:20", "08:35", "08:15"},
+               {"", "08:00", "08:16", ""},
+               {"", "23:55", "00:05", ""},
+               {"Morgens", "12:00", "08:00", ""},
+               {"1-0-1", "", "05:59", ""},
+               {"1-0-1", "", "06:00", "Morgens"},
+               {"1-0-1", "", "10:00", ""},
+               {"1-0-1", "", "12:00", ""},
+               {"1-0-1", "", "19:59", "Abends"},
+               {"1-0-1", "", "22:00", ""},
+               {"0- 1 -0-0", "", "11:00", "Mittags"},
+               {"0-11-0-0", "", "11:00", ""},
+               {"0-0-0-1", "", "23:59", "Nachts"},
+               {"1x täglich", "", "07:00", "Morgens"},
+               {"morgens", "", "07:00", "Morgens"},
+               {"mittags", "", "12:00", ""},
                {"nur Abends", "", "17:00", "Abends"}};
   for (const auto& [timing, scheduled, now, label] : cases)
-    EXPECT_EQ(due_label({.timing = timing, .scheduled_time = base::dates::parse_time(scheduled)}, at(now)).value_or(""), label)
+    EXPECT_EQ(due_label({.timing = timing, .scheduled_time = base::dates::parse_time(scheduled)}, at(now)).value_or(""),
+              label)
         << timing << scheduled << " at " << now;
 
   EXPECT_TRUE(due_label({.timing = "1", .start_date = at("23:00"), .end_date = in_days(0)}, at("07:00")));

@@ -19,12 +19,13 @@ TEST(Ocr, PicksTheFieldsOutOfAText) {
   const struct {
     std::string text;
     const char *doctor, *icd10, *number;
-  } cases[] = {{"Praxis Dr. med. Beispiel, Hausarzt \r\nDiagnose: I10.0 Druck", "Dr. med. Beispiel, Hausarzt", "I10.0", "-"},
-               {too_long + " HAUSÄRZTIN Sonne\nM54.16abc", "HAUSÄRZTIN Sonne", "M54.16a", "-"},
-               {"äE11.9,\nVerordnungsnummer: 1234 5678", "-", "E11.9", "12345678"},
-               {" Rezept-Nr.: 123 \nI10", "-", "-", "Rezept-Nr.: 123"},
-               {"VN 0042\nI10\n", "-", "I10", "0042"},
-               {"", "-", "-", "-"}};
+  } cases[] = {
+      {"Praxis Dr. med. Beispiel, Hausarzt \r\nDiagnose: I10.0 Druck", "Dr. med. Beispiel, Hausarzt", "I10.0", "-"},
+      {too_long + " HAUSÄRZTIN Sonne\nM54.16abc", "HAUSÄRZTIN Sonne", "M54.16a", "-"},
+      {"äE11.9,\nVerordnungsnummer: 1234 5678", "-", "E11.9", "12345678"},
+      {" Rezept-Nr.: 123 \nI10", "-", "-", "Rezept-Nr.: 123"},
+      {"VN 0042\nI10\n", "-", "I10", "0042"},
+      {"", "-", "-", "-"}};
   for (const auto& [text, doctor, icd10, number] : cases) {
     const auto fields = PrescriptionOCRFields::from_text(text);
     EXPECT_EQ(fields.doctor_name.value_or("-"), doctor) << text;

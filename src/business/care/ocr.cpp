@@ -72,7 +72,8 @@ std::optional<std::string> PrescriptionOCRFields::extract_icd10(std::string_view
   for (std::size_t at = 0; at + 3 < text.size(); ++at) {
     if (!g_ascii_isupper(text[at]) || !is_digit(text[at + 1]) || !is_digit(text[at + 2])) continue;
     const std::string_view code = text.substr(at, 7);
-    return std::string(code.begin(), std::ranges::find_if(code, [](char c) { return !g_ascii_isalnum(c) && c != '.'; }));
+    return std::string(code.begin(),
+                       std::ranges::find_if(code, [](char c) { return !g_ascii_isalnum(c) && c != '.'; }));
   }
   return std::nullopt;
 }

@@ -36,7 +36,8 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   const auto rule = [&](double y) { document.rule(left, right, y); };
   const auto footer = [&] {
     rule(20);
-    text(sans(7), 16, fmt::format("{} - {} - {} {}", sender.name, sender.street_line(), sender.postal_code, sender.city));
+    text(sans(7), 16,
+         fmt::format("{} - {} - {} {}", sender.name, sender.street_line(), sender.postal_code, sender.city));
     text(sans(7), 13, "Muster 16 - Ärztliche Verordnung gemäß § 7 BMV-Ä / § 2 EKV");
   };
 
@@ -52,7 +53,8 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   rule(218);
   text(bold(11), 212, "Verordnung");
   text(sans(10), 207, "Art: " + prescription.prescription_type);
-  text(sans(10), 202, fmt::format("Menge genehmigt: {}  |  Bereits verbraucht: {}", prescription.quantity_approved,
+  text(sans(10), 202,
+       fmt::format("Menge genehmigt: {}  |  Bereits verbraucht: {}", prescription.quantity_approved,
                    prescription.quantity_used));
   text(sans(10), 197, fmt::format("Status: {}", base::enums::row_of(prescription.status).label));
   rule(189);
