@@ -7,7 +7,7 @@
 
 #include "business/auth.h"
 #include "sync/db_sync.h"
-#include "ui/utils/labels.h"
+#include "ui/kit/labels.h"
 
 namespace app_state {
 namespace {

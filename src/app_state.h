@@ -15,7 +15,7 @@
 #include "data_dir.h"
 #include "db/patient_db.h"
 #include "db/user_db.h"
-#include "ui/theme.h"
+#include "ui/look/theme.h"
 
 // The one handle that every page and every handler receives. Copies share everything. It lives on the main thread.
 //

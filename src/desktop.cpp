@@ -19,10 +19,10 @@
 #include "data_dir.h"
 #include "db/all_stores.h"
 #include "db/database.h"
-#include "ui/app_window.h"
-#include "ui/background.h"
-#include "ui/theme.h"
-#include "ui/windows.h"
+#include "ui/shell/app_window.h"
+#include "ui/kit/background.h"
+#include "ui/look/theme.h"
+#include "ui/kit/windows.h"
 
 namespace fs = std::filesystem;
 using app_state::AppState;

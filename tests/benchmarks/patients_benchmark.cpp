@@ -4,7 +4,7 @@
 
 #include "support/patients.h"
 #include "support/screen.h"
-#include "ui/patients/page.h"
+#include "ui/pages/patients/page.h"
 
 // How long a person waits for the list of patients: from the key press until the new picture is on the screen. Nobody
 // notices a tenth of a second. Scrolling is smooth at 17 ms a picture, which is the rhythm of the screen.

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "ui/theme.h"
+#include "ui/look/theme.h"
 
 namespace support {
 namespace {

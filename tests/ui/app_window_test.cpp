@@ -1,11 +1,11 @@
-#include "ui/app_window.h"
+#include "ui/shell/app_window.h"
 
 #include <set>
 
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
-#include "ui/pages.h"
+#include "ui/shell/pages.h"
 
 using namespace ui;
 

@@ -1,4 +1,4 @@
-#include "ui/background.h"
+#include "ui/kit/background.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 
 #include "support/patients.h"
 #include "support/screen.h"
-#include "ui/app_window.h"
+#include "ui/shell/app_window.h"
 
 using namespace ui;
 

@@ -1,4 +1,4 @@
-#include "ui/utils/hover.h"
+#include "ui/kit/hover.h"
 
 #include <gtest/gtest.h>
 

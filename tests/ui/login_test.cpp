@@ -1,4 +1,4 @@
-#include "ui/login/login.h"
+#include "ui/shell/login/login.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include "business/auth.h"
 #include "support/http_server.h"
 #include "support/screen.h"
-#include "ui/app_window.h"
+#include "ui/shell/app_window.h"
 
 using namespace std::chrono_literals;
 using Texts = std::vector<std::string>;

@@ -1,9 +1,9 @@
-#include "ui/patient_chooser.h"
+#include "ui/shared/patient_chooser.h"
 
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
-#include "ui/windows.h"
+#include "ui/kit/windows.h"
 
 using namespace ui;
 

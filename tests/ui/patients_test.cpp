@@ -1,4 +1,4 @@
-#include "ui/patients/page.h"
+#include "ui/pages/patients/page.h"
 
 #include <future>
 #include <set>

@@ -1,4 +1,4 @@
-#include "ui/qr_code.h"
+#include "ui/shared/qr_code.h"
 
 #include <gtest/gtest.h>
 

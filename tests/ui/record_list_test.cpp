@@ -1,4 +1,4 @@
-#include "ui/record_list.h"
+#include "ui/kit/record_list.h"
 
 #include <gtest/gtest.h>
 

@@ -2,7 +2,7 @@
 
 #include "db/all_stores.h"
 #include "support/screen.h"
-#include "ui/pages.h"
+#include "ui/shell/pages.h"
 
 namespace {
 

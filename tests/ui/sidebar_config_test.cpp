@@ -1,9 +1,9 @@
-#include "ui/sidebar_config.h"
+#include "ui/pages/sidebar_config.h"
 
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
-#include "ui/app_window.h"
+#include "ui/shell/app_window.h"
 
 using namespace ui;
 

@@ -1,10 +1,10 @@
-#include "ui/theme.h"
+#include "ui/look/theme.h"
 
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
-#include "ui/styles.h"
-#include "ui/utils/raster.h"
+#include "ui/look/styles.h"
+#include "ui/kit/raster.h"
 
 using namespace ui;
 

@@ -1,10 +1,10 @@
-#include "ui/user_admin.h"
+#include "ui/pages/user_admin.h"
 
 #include <gtest/gtest.h>
 
 #include "business/auth.h"
 #include "support/screen.h"
-#include "ui/windows.h"
+#include "ui/kit/windows.h"
 
 using db::user_db::User;
 

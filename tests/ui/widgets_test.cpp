@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
-#include "ui/combo_box_compat.h"
-#include "ui/icons.h"
-#include "ui/utils/labels.h"
-#include "ui/utils/raster.h"
-#include "ui/windows.h"
+#include "ui/kit/combo_box_compat.h"
+#include "ui/look/icons.h"
+#include "ui/kit/labels.h"
+#include "ui/kit/raster.h"
+#include "ui/kit/windows.h"
 
 using namespace ui;
 

@@ -1,0 +1,109 @@
+#include "ui/kit/labels.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace ui::utils {
+namespace {
+
+// Whether clicks on the label are meant for a button, or for the entry whose placeholder it is. The tabs of a notebook
+// are buttons as well, though GTK has no class for them.
+bool belongs_to_control(const Gtk::Widget& widget) {
+  for (const Gtk::Widget* parent = widget.get_parent(); parent; parent = parent->get_parent())
+    if (dynamic_cast<const Gtk::Button*>(parent) || dynamic_cast<const Gtk::CheckButton*>(parent) ||
+        dynamic_cast<const Gtk::Editable*>(parent) || parent->get_css_name() == "tab")
+      return true;
+  return false;
+}
+
+void copy_selection(Gtk::Label& label) {
+  int from = 0, to = 0;
+  if (!label.get_selection_bounds(from, to)) return;
+  if (const auto chosen = auswahl_als_text(label.get_text().raw(), from, to)) label.get_clipboard()->set_text(*chosen);
+}
+
+}  // namespace
+
+std::string escape_markup(std::string_view text) {
+  std::string escaped = base::text::replace_all(std::string(text), "&", "&amp;");
+  escaped = base::text::replace_all(std::move(escaped), "<", "&lt;");
+  return base::text::replace_all(std::move(escaped), ">", "&gt;");
+}
+
+std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t from, std::int32_t to) {
+  const auto begin = static_cast<std::size_t>(std::max(0, std::min(from, to)));
+  const auto end = std::min(static_cast<std::size_t>(std::max({0, from, to})), base::text::length(text));
+  if (begin >= end) return std::nullopt;
+  return base::text::first(text, end).substr(base::text::first(text, begin).size());
+}
+
+Gtk::Label* page_title(const std::string& text) {
+  auto* title = Gtk::make_managed<Gtk::Label>();
+  title->set_markup("<span size='x-large' weight='bold'>" + escape_markup(text) + "</span>");
+  return title;
+}
+
+void mache_kopierbar(Gtk::Label& label) {
+  if (belongs_to_control(label)) return;
+  label.set_selectable();
+
+  // A click gives it the keyboard, for Control+c. Tab passes it by: on most pages there are dozens of labels on the way
+  // to the next button.
+  label.set_can_focus(false);
+  const auto press = Gtk::GestureClick::create();
+  press->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  press->signal_pressed().connect([&label](int, double, double) { label.set_can_focus(); });
+  label.add_controller(press);
+  const auto focus = Gtk::EventControllerFocus::create();
+  focus->signal_leave().connect([&label] { label.set_can_focus(false); });
+  label.add_controller(focus);
+
+  const auto click = Gtk::GestureClick::create();
+  click->set_button(GDK_BUTTON_SECONDARY);
+  click->signal_pressed().connect([&label](int, double, double) { copy_selection(label); });
+  label.add_controller(click);
+
+  const auto keys = Gtk::EventControllerKey::create();
+  keys->signal_key_pressed().connect(
+      [&label](guint key, guint, Gdk::ModifierType state) {
+        if (key != GDK_KEY_c || (state & Gdk::ModifierType::CONTROL_MASK) == Gdk::ModifierType()) return false;
+        copy_selection(label);
+        return true;
+      },
+      false);
+  label.add_controller(keys);
+}
+
+void make_labels_selectable(Gtk::Widget& widget) {
+  if (auto* label = dynamic_cast<Gtk::Label*>(&widget)) mache_kopierbar(*label);
+  for (Gtk::Widget* child = widget.get_first_child(); child; child = child->get_next_sibling())
+    make_labels_selectable(*child);
+}
+
+void grab_focus_on_click(Gtk::Entry& entry) {
+  const auto click = Gtk::GestureClick::create();
+  click->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  // Without selecting: the next key must add to the text, not replace it.
+  click->signal_pressed().connect([&entry](int, double, double) {
+    if (!entry.has_focus()) gtk_entry_grab_focus_without_selecting(entry.gobj());
+  });
+  entry.add_controller(click);
+}
+
+void attach_popover(Gtk::Button& button, Gtk::Popover& popover, const app_state::AppState& state) {
+  popover.set_parent(button);
+  state.register_popover(popover);
+  // Whichever way the button goes: GTK does not let a popover outlive what it hangs on.
+  button.signal_destroy().connect(sigc::track_object([&popover] { popover.unparent(); }, popover));
+  button.signal_clicked().connect(sigc::track_object(
+      [&popover] {
+        if (popover.get_visible())
+          popover.popdown();
+        else
+          popover.popup();
+      },
+      popover));
+}
+
+}  // namespace ui::utils

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <string>
+
+#include "ui/look/icons.h"
+
+// Icons that stand in several places.
+namespace ui::drawings {
+
+inline constexpr char person_shapes[] =
+    R"(<circle cx="12" cy="8" r="4" fill="currentColor"/><path d="M4 21c0-4.4 3.6-7 8-7s8 2.6 8 7" fill="currentColor"/>)";
+inline const std::string person = icons::svg(person_shapes);
+
+inline const std::string tick =
+    icons::svg(R"(<circle cx="12" cy="12" r="11" fill="#2e7d32"/>)"
+               R"(<path d="m6.5 12.5 4 4 7-8" fill="none" stroke="#fff" stroke-width="2.6" stroke-linecap="round"/>)");
+inline const std::string cross =
+    icons::svg(R"(<circle cx="12" cy="12" r="11" fill="#c62828"/>)"
+               R"(<path d="M8 8l8 8M16 8l-8 8" stroke="#fff" stroke-width="2.6" stroke-linecap="round"/>)");
+
+inline std::string padlock(bool closed) {
+  return icons::svg(
+      std::string(R"(<rect x="5" y="10" width="14" height="11" rx="2" fill="currentColor"/><path d=")") +
+      (closed ? "M8 10V7a4 4 0 0 1 8 0v3" : "M8 10V7a4 4 0 0 1 7.6-1.7") +
+      R"(" fill="none" stroke="currentColor" stroke-width="2.4"/><circle cx="12" cy="15.5" r="1.6" fill="#fff"/>)");
+}
+
+}  // namespace ui::drawings

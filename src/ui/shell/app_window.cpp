@@ -1,0 +1,140 @@
+#include "ui/shell/app_window.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "ui/shell/login/login.h"
+#include "ui/shell/pages.h"
+#include "ui/shell/sidebar.h"
+#include "ui/pages/sidebar_config.h"
+#include "ui/kit/labels.h"
+#include "ui/kit/raster.h"
+#include "ui/shared/view_profiles.h"
+#include "ui/kit/windows.h"
+
+using app_state::AppState;
+using models::user::User;
+
+namespace ui::app_window {
+namespace {
+
+// The user that `KX_AUTO_LOGIN` names, for installations where nobody has a password.
+const User* automatic_user(const std::vector<User>& users) {
+  const char* variable = std::getenv("KX_AUTO_LOGIN");
+  if (!variable || base::text::valid(variable) != variable) return nullptr;
+  const std::string name(base::text::trim(variable));
+  if (name.empty()) return nullptr;
+  const auto named = std::find_if(users.begin(), users.end(), [&](const User& user) {
+    return user.is_active && (user.username == name || user.display_name == name);
+  });
+  if (named == users.end()) {
+    fmt::print(stderr, "[start_app] KX_AUTO_LOGIN='{}' ignoriert (Benutzer nicht gefunden)\n", name);
+    return nullptr;
+  }
+  fmt::print(stderr, "[start_app] KX_AUTO_LOGIN='{}' -> direkt ins Hauptfenster\n", name);
+  return &*named;
+}
+
+// Shows the menu entries of the view profile that was chosen at login, if one was.
+void apply_startup_profile(const sidebar::SidebarButtons& buttons, const AppState& state) {
+  const auto chosen = state.take_startup_profile();
+  for (const view_profiles::ViewProfile& profile : view_profiles::all())
+    if (profile.id == chosen) sidebar_config::apply_sidebar_profile(profile.keys, buttons, state);
+}
+
+}  // namespace
+
+void start_app(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) {
+  const auto stored = state.with_user_db([](const auto& store) { return store.get_all_users(); });
+  if (!stored) {
+    // Nobody can tell whether there are passwords, so nobody is let in.
+    fmt::print(stderr, "[start_app] Benutzer nicht lesbar: {}\n", stored.error().text);
+    windows::show_message(nullptr, "Die Benutzerkonten konnten nicht gelesen werden.", stored.error().text);
+    return;
+  }
+  const std::vector<User>& users = *stored;
+  const auto active = std::count_if(users.begin(), users.end(), [](const User& user) { return user.is_active; });
+  const bool guarded =
+      std::any_of(users.begin(), users.end(), [](const User& user) { return user.password_hash.has_value(); });
+  fmt::print(stderr, "[start_app] Benutzer gesamt: {}, aktiv: {}, Passwort gesetzt: {}\n", users.size(), active,
+             guarded);
+  for (const User& user : users)
+    fmt::print(stderr, "  - {} ({}), aktiv: {}, pw: {}\n", user.username, user.display_name, user.is_active,
+               user.password_hash.has_value());
+
+  const auto enter = [app, state] { build_ui(app, state); };
+  if (active == 0) {
+    fmt::print(stderr, "[start_app] Keine aktiven Benutzer -> direkt ins Hauptfenster\n");
+    enter();
+  } else if (guarded) {
+    fmt::print(stderr, "[start_app] Passwort-Schutz aktiv -> Login-Dialog\n");
+    login::show_login(app, state, enter);
+  } else if (const User* user = automatic_user(users)) {
+    state.set_current_user(*user);
+    enter();
+  } else {
+    fmt::print(stderr, "[start_app] -> Benutzer-Auswahl (kein Auto-Login!)\n");
+    login::show_user_picker(app, state, enter);
+  }
+}
+
+void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) {
+  auto* window = new Gtk::ApplicationWindow(app);
+  window->set_title("Kestrowandelin - Abrechnung für häusliche Pflege");
+  window->set_default_size(3840, 800);
+  window->set_size_request(480, 480);
+  window->set_icon_name("org.kestrowandelin.Kestrowandelin");
+  window->add_css_class("main-window");
+  window->maximize();
+  state.set_window(*window);
+  window->signal_close_request().connect(
+      [state] {
+        state.unparent_all_popovers();
+        return false;
+      },
+      false);
+  utils::register_ispf_css();
+
+  const sidebar::Sidebar sidebar = sidebar::create_sidebar(state);
+  auto& stack = *Gtk::make_managed<Gtk::Stack>();
+  stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);
+  stack.set_expand();
+  // Else the widest page would push all others out of the window.
+  stack.set_hhomogeneous(false);
+  stack.set_vhomogeneous(false);
+  state.set_stack(stack);
+  for (const pages::Page& page : pages::all()) {
+    Gtk::Widget* widget = pages::create(page, {*window, state, sidebar.buttons});
+    utils::make_labels_selectable(*widget);
+    stack.add(*widget, page.key);
+    const auto entry = sidebar.buttons.entries.find(app_state::menu_key_of(page.key));
+    if (entry != sidebar.buttons.entries.end())
+      entry->second->signal_clicked().connect([state, &page] { state.navigate(page.key); });
+  }
+  sidebar.buttons.logout->signal_clicked().connect([app, state, window] {
+    state.clear_current_user();
+    window->close();
+    start_app(app, state);
+  });
+
+  auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
+  scrolled.set_min_content_width(600);
+  scrolled.set_expand();
+  scrolled.set_child(stack);
+  auto& content = *Gtk::make_managed<Gtk::Box>();
+  content.append(*sidebar.widget);
+  content.append(scrolled);
+  window->set_child(content);
+  apply_startup_profile(sidebar.buttons, state);
+  state.sync_global_patient_ui();  // the patient outlives a logout
+  // Else the focus begins on the first label of the page, which then looks marked.
+  sidebar.widget->child_focus(Gtk::DirectionType::TAB_FORWARD);
+
+  fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
+  windows::present(window);
+}
+
+}  // namespace ui::app_window

@@ -1,0 +1,63 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include <gtkmm.h>
+
+#include "app_state.h"
+#include "ui/shell/login/login.h"
+
+namespace ui::login {
+
+// What a login says: an icon, or an empty text for none, and markup in a colour.
+void show_status(Gtk::Image& image, Gtk::Label& label, const std::string& icon, const std::string& color,
+                 const std::string& markup);
+
+// What both windows have: the accounts that may be used, the start profile, and the way into the main window.
+class AccountWindow : public Gtk::ApplicationWindow {
+ protected:
+  struct Row {
+    std::string icon_color, name, below;  // the texts are markup
+    Gtk::Widget& sign;                    // at the end
+  };
+
+  AccountWindow(const Glib::RefPtr<Gtk::Application>& app, const app_state::AppState& state, sigc::slot<void()> entered,
+                const std::string& introduction, const std::string& button_icon);
+
+  void add_account(const Row& shown);
+  const models::user::User* user_of(const Gtk::ListBoxRow* row) const;
+  void show_status(const std::string& icon, const std::string& color, const std::string& markup);
+  virtual void allow_input(bool allowed);
+
+  // The user is the current one from now on; a moment later this window makes room for the main window.
+  void log_in_as(const models::user::User& user, unsigned milliseconds);
+  // Takes back a login that has not come to its end.
+  void stay_out();
+
+  std::vector<models::user::User> users_;
+  Gtk::Box column_{Gtk::Orientation::VERTICAL, 10};
+  Gtk::Label introduction_;
+  Gtk::ScrolledWindow place_of_accounts_;
+  Gtk::ListBox accounts_;
+  Gtk::Image status_image_;
+  Gtk::Label status_label_;
+  Gtk::Button enter_button_;
+
+ private:
+  void build(const std::string& button_icon);
+  bool enter();
+
+  app_state::AppState state_;
+  sigc::slot<void()> entered_;
+  sigc::connection entering_;
+  StartProfile profile_ = create_start_profile_panel();
+  Gtk::Frame profile_frame_;
+};
+
+// A remark beside or below something else.
+std::string small_print(const std::string& markup);
+std::string role_names(const models::user::User& user);
+Gtk::Label* markup_label(const std::string& markup);
+
+}  // namespace ui::login
