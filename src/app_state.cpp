@@ -6,8 +6,9 @@
 #include <fmt/format.h>
 
 #include "business/auth.h"
+#include "db/patient_db.h"
+#include "db/user_db.h"
 #include "sync/db_sync.h"
-#include "ui/kit/labels.h"
 
 namespace app_state {
 namespace {
@@ -25,11 +26,6 @@ std::vector<std::string> captured_tables(const User& user) {
           "patient_absences", "tasks",         "inventory_items"};
 }
 
-void detach(Gtk::Popover& popover) {
-  if (popover.get_mapped()) popover.popdown();
-  if (popover.get_parent()) popover.unparent();
-}
-
 }  // namespace
 
 std::string menu_key_of(const std::string& page) {
@@ -41,9 +37,9 @@ std::string menu_key_of(const std::string& page) {
 base::Result<AppState> AppState::open(const std::filesystem::path& file) {
   auto patients = db::patient_db::PatientDb::open(file);
   if (!patients) return tl::unexpected(patients.error());
-  AppState state(std::make_shared<Cells>(std::move(*patients)));
-  state.cells_->user_db = db::user_db::UserDb::open(file);
-  if (auto& users = state.cells_->user_db) {
+  AppState state(std::make_shared<Cells>());
+  state.cells_->patients = std::make_shared<db::patient_db::PatientDb>(std::move(*patients));
+  if (auto users = db::user_db::UserDb::open(file)) {
     static_cast<void>(users->seed_default_roles());
     static_cast<void>(users->seed_default_users());
   }
@@ -83,6 +79,11 @@ void AppState::set_current_user(const User& user) const {
   cells_->current_user = user;
 }
 
+void AppState::clear_current_user() const {
+  cells_->current_user.reset();
+  cells_->ansicht_text.clear();
+}
+
 bool AppState::is_current_user_admin() const {
   return cells_->current_user && business::auth::is_admin(*cells_->current_user);
 }
@@ -90,102 +91,35 @@ bool AppState::is_current_user_admin() const {
 void AppState::set_current_patient_id(std::int64_t id) const {
   cells_->current_patient_id = id == 0 ? std::nullopt : std::optional(id);
   sync_global_patient_ui();
-  cells_->patient_changed.emit();
   refresh_current_page();
 }
 
-void AppState::register_global_patient_callback(sigc::slot<void()> callback) const {
-  cells_->patient_changed.connect(std::move(callback));
+void AppState::show_global_patient(sigc::slot<void(const ShownPatient&)> show) const {
+  show(shown_patient());
+  cells_->patient_shown.connect(std::move(show));
 }
 
-void AppState::sync_global_patient_ui() const {
+void AppState::sync_global_patient_ui() const { cells_->patient_shown.emit(shown_patient()); }
+
+ShownPatient AppState::shown_patient() const {
   const auto id = cells_->current_patient_id;
-  if (!id) {
-    cells_->patient_shown.emit(
-        {"GlobalPatient", "",
-         fmt::format("<span foreground='{}'>KONTEXT: KEIN PATIENT GEWÄHLT</span>", ui::theme::legible("#FFB000"))});
-    return;
-  }
-  const auto name = with_db_conn([&](SQLite::Database& connection) {
-    return db::attempt([&] {
-      SQLite::Statement row = db::query(connection, "SELECT first_name, last_name FROM patients WHERE id = ?1", *id);
-      row.executeStep();
-      return db::value_at<std::string>(row, 0) + " " + db::value_at<std::string>(row, 1);
-    });
-  });
-  const std::string shown = name.value_or(fmt::format("Patient #{}", *id));
-  cells_->patient_shown.emit(
-      {.button = "Patient: " + shown,
-       .tooltip = name ? "Patient: " + shown : shown,
-       .status = fmt::format("<b>Aktuell:</b> {} (ID:{})", ui::utils::escape_markup(shown), *id)});
-}
-
-template <class Widget>
-void AppState::show_patient_on(const char* place, Widget& widget, void (*write)(Widget&, const ShownPatient&)) const {
-  sigc::connection& current = cells_->patient_places[place];
-  current.disconnect();
-  current = cells_->patient_shown.connect(
-      sigc::track_object([&widget, write](const ShownPatient& patient) { write(widget, patient); }, widget));
-}
-
-void AppState::register_sidebar_global_patient_button(Gtk::Button& button) const {
-  show_patient_on<Gtk::Button>("sidebar_gp_button", button,
-                               [](auto& shown, const auto& patient) { shown.set_tooltip_text(patient.tooltip); });
-}
-
-void AppState::register_dashboard_global_patient_button(Gtk::Button& button) const {
-  show_patient_on<Gtk::Button>("dashboard_gp_button", button, [](auto& shown, const auto& patient) {
-    shown.set_label(patient.button);
-    shown.set_tooltip_text(patient.tooltip);
-  });
-}
-
-void AppState::show_status_on(const char* place, Gtk::Label& label) const {
-  show_patient_on<Gtk::Label>(place, label, [](auto& shown, const auto& patient) { shown.set_markup(patient.status); });
-}
-
-void AppState::show_name_on(const char* place, Gtk::Label& label) const {
-  label.set_ellipsize(Pango::EllipsizeMode::END);  // a long name leaves room for what stands beside it
-  show_patient_on<Gtk::Label>(place, label, [](auto& shown, const auto& patient) { shown.set_text(patient.button); });
-}
-
-void AppState::register_sidebar_gp_status_label(Gtk::Label& label) const {
-  show_status_on("sidebar_gp_status_label", label);
-}
-void AppState::register_sidebar_gp_button_label(Gtk::Label& label) const {
-  show_name_on("sidebar_gp_button_label", label);
-}
-void AppState::register_pflegeplan_gp_button_label(Gtk::Label& label) const {
-  show_name_on("pflegeplan_gp_button_label", label);
-}
-void AppState::register_wound_admin_gp_button_label(Gtk::Label& label) const {
-  show_name_on("wound_admin_gp_button_label", label);
-}
-void AppState::register_documentation_gp_button_label(Gtk::Label& label) const {
-  show_name_on("documentation_gp_button_label", label);
-}
-void AppState::register_medication_gp_button_label(Gtk::Label& label) const {
-  show_name_on("medication_gp_button_label", label);
+  if (!id) return {"GlobalPatient", "", ui::markup::colored("#FFB000", "KONTEXT: KEIN PATIENT GEWÄHLT")};
+  const auto patient = cells_->patients->get_by_id(*id).value_or(std::nullopt);
+  const std::string name =
+      patient ? ui::markup::readable(patient->first_name + " " + patient->last_name) : fmt::format("Patient #{}", *id);
+  return {.button = "Patient: " + name,
+          .tooltip = patient ? "Patient: " + name : name,
+          .status = ui::markup::rich("<b>Aktuell:</b> {} (ID:{})", name, *id)};
 }
 
 void AppState::register_ansicht_label(Gtk::Label& label) const {
+  if (!cells_->ansicht_text.empty()) label.set_text(cells_->ansicht_text);
   cells_->ansicht.connect(sigc::track_object([&label](const std::string& text) { label.set_text(text); }, label));
 }
 
-void AppState::register_popover(Gtk::Popover& popover) const {
-  cells_->popovers.connect(sigc::track_object(
-      [&popover](const std::function<bool(Gtk::Popover&)>& meant) {
-        if (meant(popover)) detach(popover);
-      },
-      popover));
-}
-
-void AppState::unparent_all_popovers() const {
-  cells_->popovers.emit([](Gtk::Popover&) { return true; });
-}
-
-void AppState::unparent_popovers_for_widget(const Gtk::Widget& widget) const {
-  cells_->popovers.emit([&](Gtk::Popover& popover) { return popover.get_parent() == &widget; });
+void AppState::set_ansicht_label(const std::string& text) const {
+  cells_->ansicht_text = text;
+  cells_->ansicht.emit(text);
 }
 
 }  // namespace app_state

@@ -59,7 +59,7 @@ fs::path init() {
     fmt::print(
         stderr,
         "[Kestrowandelin] Konnte den Datenordner nicht anlegen:\n  {}\n  Fehler: {}\n\nDer Ordner muss existieren "
-        "und schreibbar sein, sonst kann die Datenbank geöffnet werden.\n",
+        "und schreibbar sein, sonst kann die Datenbank nicht geöffnet werden.\n",
         root.string(), error.message());
     std::exit(1);
   }

@@ -19,10 +19,10 @@
 #include "data_dir.h"
 #include "db/all_stores.h"
 #include "db/database.h"
-#include "ui/shell/app_window.h"
 #include "ui/kit/background.h"
-#include "ui/look/theme.h"
 #include "ui/kit/windows.h"
+#include "ui/look/theme.h"
+#include "ui/shell/app_window.h"
 
 namespace fs = std::filesystem;
 using app_state::AppState;
@@ -98,14 +98,16 @@ std::optional<fs::path> set_aside(const fs::path& file) {
   return kept;
 }
 
-// The state on the database; a damaged file is set aside once. Ends the process where there is no way to go on.
-AppState open_or_recover(const fs::path& file) {
+// The state on the database; a damaged file is set aside once, as `kept`. Ends the process where there is no way to go
+// on.
+AppState open_or_recover(const fs::path& file, std::optional<fs::path>& kept) {
   auto state = open_state(file);
   if (state) return *state;
   const base::Error first = state.error();
   // A file that is merely locked, or that nobody may write, is somebody's data and stays where it is.
   if (is_damaged(first)) {
-    if (const auto kept = set_aside(file)) {
+    kept = set_aside(file);
+    if (kept) {
       fmt::print(
           stderr,
           "[Kestrowandelin] Database could not be opened ({}); moved to {} and starting with a fresh database.\n",
@@ -123,6 +125,16 @@ AppState open_or_recover(const fs::path& file) {
       "ist.\n(Datenordner: {})",
       first.text, data_dir::root() ? data_dir::root()->string() : "?"));
   std::exit(1);
+}
+
+// An empty practice must not look as if the data were simply gone.
+void tell_of_damage(Gtk::Window* first_window, const fs::path& kept) {
+  ui::windows::show_message(
+      first_window, "Die Datenbank war beschädigt.",
+      fmt::format("Das Programm beginnt deshalb mit einer leeren Datenbank. Die beschädigte Datei "
+                  "wurde aufbewahrt:\n\n{}\n\nSpielen Sie unter „Datensicherung“ die letzte "
+                  "Sicherung ein.",
+                  kept.string()));
 }
 
 // Earlier versions came with demonstration records; what is left of them goes.
@@ -171,14 +183,16 @@ int run(int argc, char** argv) {
   accept_arguments(app);
 
   const fs::path database = data_dir::db_path();
-  const AppState state = open_or_recover(database);
+  std::optional<fs::path> damaged;
+  const AppState state = open_or_recover(database, damaged);
   strip_leftover_demo_rows();
   if (!screen) return 1;
   state.set_app(app);
-  app->signal_activate().connect([state, database] {
+  app->signal_activate().connect([state, database, damaged] {
     ui::theme::install_base_stylesheet();
     state.init_theme(database);
     ui::app_window::start_app(state.get_app(), state);
+    if (damaged) tell_of_damage(state.get_app()->get_active_window(), *damaged);
   });
   app->run(argc, argv);
   ui::background::end();

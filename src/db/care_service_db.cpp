@@ -56,6 +56,11 @@ Result<CareServiceDb> CareServiceDb::open(const std::filesystem::path& file) {
   });
 }
 
+Result<int> CareServiceDb::add(std::int64_t patient_id, base::dates::Date service_date, const std::string& service_type,
+                               const std::string& description, std::int32_t minutes) {
+  return add_care_service(*connection_, patient_id, service_date, service_type, description, minutes);
+}
+
 Result<std::vector<CareService>> CareServiceDb::get_all() const {
   return attempt([&] {
     return read_all<CareService>(query(*connection_, std::string(select_services) + "ORDER BY service_date, id"));

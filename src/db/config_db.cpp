@@ -4,32 +4,14 @@
 
 #include "db/key_values.h"
 #include "db/with_store.h"
+#include "models/menu.h"
+
+using models::menu::SidebarEntries;
 
 namespace db::config_db {
 namespace {
 
 constexpr char table[] = "app_config";
-
-struct Group {
-  std::string category;
-  std::vector<std::string> keys;
-};
-
-const std::vector<Group>& menu() {
-  static const std::vector<Group> groups = {
-      {"Übersicht", {"analytics", "news"}},
-      {"Stammdaten", {"patients", "patient_detail", "global_patient", "staff", "payer_admin"}},
-      {"Dokumentation", {"docs", "reports", "sis", "wound", "vital_signs", "medication"}},
-      {"Abrechnung",
-       {"billing", "dta", "kassenanbindung", "prescriptions", "service_catalog", "budget_monitor", "approvals"}},
-      {"Planung",
-       {"calendar", "deployment", "dienstplan", "route_optimization", "beratungsbesuch", "pinnwand", "pflegegradantrag",
-        "mdk_vorbereitung", "tasks"}},
-      {"Qualität & Verwaltung",
-       {"quality_management", "archiving", "backup", "data_export", "data_import", "inventory"}},
-      {"System", {"settings", "ti", "sync_config", "site_config", "user_admin"}}};
-  return groups;
-}
 
 std::string switch_of(const std::string& menu_key) { return "sidebar_visible_" + menu_key; }
 
@@ -88,21 +70,6 @@ Result<> ConfigDb::show_only(const std::vector<std::string>& menu_keys) {
 
 std::string text_of(const std::string& key) {
   return with_store(&ConfigDb::get, key).value_or(std::nullopt).value_or("");
-}
-
-const std::vector<std::string>& SidebarEntries::all() {
-  static const std::vector<std::string> keys = [] {
-    std::vector<std::string> in_order;
-    for (const Group& group : menu()) in_order.insert(in_order.end(), group.keys.begin(), group.keys.end());
-    return in_order;
-  }();
-  return keys;
-}
-
-std::string SidebarEntries::category(std::string_view key) {
-  for (const Group& group : menu())
-    if (std::find(group.keys.begin(), group.keys.end(), key) != group.keys.end()) return group.category;
-  return "Sonstiges";
 }
 
 }  // namespace db::config_db

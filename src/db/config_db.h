@@ -2,7 +2,6 @@
 
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "data_dir.h"
@@ -40,11 +39,5 @@ class ConfigDb {
 
 // One value of the configuration; empty where it is missing or cannot be read.
 std::string text_of(const std::string& key);
-
-// The menu keys, which the sidebar, the access rule and the pages share.
-struct SidebarEntries {
-  static const std::vector<std::string>& all();  // in menu order
-  static std::string category(std::string_view key);
-};
 
 }  // namespace db::config_db

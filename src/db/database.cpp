@@ -52,35 +52,6 @@ void add_missing_column(SQLite::Database& connection, const std::string& table, 
 
 void use_write_ahead_log(SQLite::Database& connection) { connection.tryExec("PRAGMA journal_mode = WAL"); }
 
-std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection, const std::string& sql) {
-  try {
-    return SQLite::Statement(connection, sql);
-  } catch (const std::exception& refused) {
-    fmt::print(stderr, "[db] prepare failed (degraded to empty): {}\n", refused.what());
-    return std::nullopt;
-  }
-}
-
-std::vector<PatientName> load_patients_simple(SQLite::Database& connection, const std::string& text) {
-  std::vector<PatientName> patients;
-  auto rows = prepare_resilient(connection,
-                                "SELECT id, first_name, last_name FROM patients "
-                                "WHERE first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name");
-  if (!rows) return patients;
-  try {
-    rows->bind(1, "%" + text + "%");
-    while (rows->executeStep()) {
-      const auto id = readable_value_at<std::int64_t>(*rows, 0);
-      const auto first_name = readable_value_at<std::string>(*rows, 1);
-      const auto last_name = readable_value_at<std::string>(*rows, 2);
-      if (id && first_name && last_name) patients.push_back({*id, *first_name, *last_name});
-    }
-  } catch (const SQLite::Exception&) {
-    // What was read up to here is still a useful pick list.
-  }
-  return patients;
-}
-
 std::string insert_into(const std::string& table, const std::vector<std::string>& columns) {
   return fmt::format("INSERT INTO {} ({}) VALUES (:{})", table, base::text::join(columns, ", "),
                      base::text::join(columns, ", :"));

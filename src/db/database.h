@@ -68,21 +68,6 @@ void add_missing_column(SQLite::Database& connection, const std::string& table, 
 // it stays as it is until the next opening.
 void use_write_ahead_log(SQLite::Database& connection);
 
-// A statement, or nothing and a line on standard error when the database refuses to prepare it.
-std::optional<SQLite::Statement> prepare_resilient(SQLite::Database& connection, const std::string& sql);
-
-struct PatientName {
-  std::int64_t id;
-  std::string first_name;
-  std::string last_name;
-
-  bool operator==(const PatientName&) const = default;
-};
-
-// The patients by last name, for pick lists: all of them, or those with that text in the first or last name, where "%"
-// and "_" stand for any characters and any one. What cannot be read is left out; this never fails.
-std::vector<PatientName> load_patients_simple(SQLite::Database& connection, const std::string& text = "");
-
 namespace detail {
 
 // Throws when a place of the statement got no value: SQLite would silently store NULL.

@@ -92,6 +92,9 @@ Result<PatientDb> PatientDb::open(const std::filesystem::path& file) {
   return attempt([&] {
     PatientDb store(take(open_connection(file)));
     store.connection_->exec(schema);
+    // This store is opened all the time, and to ask for each of its columns would take longer than most of its work.
+    const auto whole = attempt([&] { SQLite::Statement(*store.connection_, select_patients<Patient>()); });
+    if (whole) return store;
     for (const char* declaration : newer_columns) add_missing_column(*store.connection_, "patients", declaration);
     // The oldest tables hold little more than the names.
     for (const std::string& column : columns_of<Patient>())
@@ -122,6 +125,41 @@ Result<int> PatientDb::update(const Patient& patient) {
 }
 
 Result<int> PatientDb::save(const Patient& patient) { return patient.id == 0 ? insert(patient) : update(patient); }
+
+Result<std::int64_t> PatientDb::create(Patient patient) {
+  patient.created_at = patient.updated_at = base::dates::now();
+  return insert(patient).map([&](int) { return connection_->getLastInsertRowid(); });
+}
+
+Result<> PatientDb::change(std::int64_t id, const std::function<Result<>(Patient&)>& work) {
+  return attempt([&] {
+    Transaction together(*connection_);
+    auto patient = take(get_by_id(id));
+    if (!patient) throw base::Failure({fmt::format("Patient mit ID {} nicht gefunden", id)});
+    take(work(*patient));
+    patient->updated_at = base::dates::now();
+    take(update(*patient));
+    together.commit();
+  });
+}
+
+Result<> PatientDb::remove(std::int64_t id) { return delete_with_records(*connection_, id); }
+
+Result<std::vector<PatientName>> PatientDb::names(const std::string& text) const {
+  return attempt([&] {
+    SQLite::Statement rows = query(*connection_,
+                                   "SELECT id, first_name, last_name FROM patients "
+                                   "WHERE ?1 = '%%' OR first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name",
+                                   "%" + text + "%");
+    std::vector<PatientName> patients;
+    while (rows.executeStep()) {
+      const auto id = readable_value_at<std::int64_t>(rows, 0);
+      auto first_name = readable_value_at<std::string>(rows, 1), last_name = readable_value_at<std::string>(rows, 2);
+      if (id && first_name && last_name) patients.push_back({*id, std::move(*first_name), std::move(*last_name)});
+    }
+    return patients;
+  });
+}
 
 Result<std::optional<Patient>> PatientDb::get_by_id(std::int64_t id) const {
   return attempt(

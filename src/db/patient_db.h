@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -14,7 +15,13 @@ namespace db::patient_db {
 using models::patient::Patient;
 using models::patient::PatientSummary;
 
-// The patients. The application state keeps one open all day, whose connection the pages share.
+struct PatientName {
+  std::int64_t id;
+  std::string first_name;
+  std::string last_name;
+};
+
+// The patients.
 class PatientDb {
  public:
   static Result<PatientDb> open(const std::filesystem::path& file = data_dir::db_path());
@@ -31,6 +38,15 @@ class PatientDb {
   Result<int> update(const Patient& patient);
   Result<int> save(const Patient& patient);  // inserts when the id is 0
 
+  // The id of a new patient, who comes into being now.
+  Result<std::int64_t> create(Patient patient);
+  // Reads the patient, lets her be changed and writes her, so that nothing is lost of what another program changed.
+  Result<> change(std::int64_t id, const std::function<Result<>(Patient&)>& work);
+  Result<> remove(std::int64_t id);  // as `delete_with_records`
+
+  // For pick lists, by last name: everybody, or those with that text in a name. A single name that cannot be read is
+  // left out.
+  Result<std::vector<PatientName>> names(const std::string& text = "") const;
   Result<std::optional<Patient>> get_by_id(std::int64_t id) const;
   // Whole patients, or a PatientSummary of each.
   template <class Record = Patient>

@@ -44,6 +44,20 @@ std::vector<Role> roles_of(SQLite::Database& connection, std::int64_t user_id) {
                               user_id));
 }
 
+bool has_administrator(SQLite::Database& connection) {
+  return query(connection,
+               "SELECT 1 FROM users JOIN user_roles ON user_id = users.id JOIN roles ON roles.id = role_id "
+               "WHERE is_active AND roles.name = 'admin'")
+      .executeStep();
+}
+
+void expect_administrator(SQLite::Database& connection) {
+  if (has_administrator(connection)) return;
+  throw base::Failure(
+      {"Das ist das letzte aktive Konto mit Administratorrechten. Es muss aktiv bleiben und diese Rolle "
+       "behalten, bis ein anderes sie hat."});
+}
+
 }  // namespace
 
 Result<UserDb> UserDb::open(const std::filesystem::path& file) {
@@ -120,6 +134,7 @@ Result<> UserDb::update_user(std::int64_t id, const std::string& username, const
                              bool is_active, const std::vector<std::int64_t>& role_ids, bool sync_enabled) {
   return attempt([&] {
     Transaction with_roles(*connection_);
+    const bool administered = has_administrator(*connection_);
     execute(*connection_,
             "UPDATE users SET username = ?1, display_name = ?2, is_active = ?3, sync_enabled = ?4, "
             "updated_at = datetime('now') WHERE id = ?5",
@@ -127,6 +142,7 @@ Result<> UserDb::update_user(std::int64_t id, const std::string& username, const
     execute(*connection_, "DELETE FROM user_roles WHERE user_id = ?1", id);
     for (const std::int64_t role_id : role_ids)
       execute(*connection_, "INSERT INTO user_roles (user_id, role_id) VALUES (?1, ?2)", id, role_id);
+    if (administered) expect_administrator(*connection_);
     with_roles.commit();
   });
 }

@@ -29,6 +29,7 @@ class UserDb {
                                    const std::optional<std::string>& password_salt,
                                    const std::vector<std::int64_t>& role_ids, bool sync_enabled,
                                    const std::optional<std::string>& sync_token);
+  // Refuses to leave the installation without an active administrator.
   Result<> update_user(std::int64_t id, const std::string& username, const std::string& display_name, bool is_active,
                        const std::vector<std::int64_t>& role_ids, bool sync_enabled);
   Result<> delete_user(std::int64_t id);

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "db/config_db.h"
+#include "models/menu.h"
 
 using namespace business::auth;
 using models::user::User;
@@ -43,7 +43,7 @@ TEST(Auth, RolesDecideWhichPagesOpen) {
   for (const Case& expected : cases) {
     const User user = with_roles(expected.roles);
     int allowed = 0;
-    for (const std::string& key : db::config_db::SidebarEntries::all()) allowed += user_can_access_sidebar(user, key);
+    for (const std::string& key : models::menu::SidebarEntries::all()) allowed += user_can_access_sidebar(user, key);
     const std::string who = expected.roles.empty() ? "nobody" : expected.roles.front();
     EXPECT_EQ(allowed, expected.menu_keys) << who;
     EXPECT_EQ(user_can_access_sidebar(user, "settings"), expected.settings) << who;

@@ -115,29 +115,6 @@ TEST(Database, ForeignKeysHoldOnEveryConnection) {
   EXPECT_EQ(support::value(**connection, "PRAGMA foreign_keys"), "1");
 }
 
-TEST(Database, PickListLeavesOutWhatCannotBeRead) {
-  const support::DataFolder folder;
-  SQLite::Database database = folder.database();
-  testing::internal::CaptureStderr();
-  EXPECT_TRUE(db::load_patients_simple(database).empty());
-  EXPECT_EQ(testing::internal::GetCapturedStderr(),
-            "[db] prepare failed (degraded to empty): no such table: patients\n");
-
-  database.exec(
-      "CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name);"
-      "INSERT INTO patients VALUES (1, 'Eva', 'Zimmer'), (2, x'00ff', 'Blob'), (3, 'Jörg', 'Ähre'), (4, 'Ida', "
-      "'Abel'), (5, 'Max', CAST(x'4bf6' AS TEXT))");
-  const auto listed = [&](const std::string& text) {
-    std::string names;
-    for (const auto& patient : db::load_patients_simple(database, text)) names += patient.last_name + " ";
-    return names;
-  };
-  EXPECT_EQ(listed(""), "Abel K\uFFFD Zimmer Ähre ") << "GTK ends the process over a byte that is no UTF-8";
-  EXPECT_EQ(listed("I"), "Abel Zimmer ");
-  EXPECT_EQ(listed("j_r"), "Ähre ");
-  EXPECT_EQ(listed("' OR ''='"), "");
-}
-
 TEST(Database, ConversionErrorsNameTheColumn) {
   EXPECT_EQ(db::helpers::parse_date(3, "2023-02-29").error().text,
             "Spalte 3 (Text): \"2023-02-29\" hat nicht die Form JJJJ-MM-TT");
@@ -173,6 +150,4 @@ TEST(ConfigDb, SwitchesEveryMenuEntryOnOnce) {
     EXPECT_EQ(*config->get_bool("single_user_mode"), read) << stored;
   }
   EXPECT_EQ(*config->get("never_written"), std::nullopt);
-  EXPECT_EQ(db::config_db::SidebarEntries::category("billing"), "Abrechnung");
-  EXPECT_EQ(db::config_db::SidebarEntries::category("Billing"), "Sonstiges");
 }

@@ -172,3 +172,24 @@ TEST_F(PatientStore, DeletesAPatientWithAllRecordsOrNothing) {
   EXPECT_TRUE(remove(3)) << "somebody else was faster";
   EXPECT_EQ(left(), "2 2 2 2 2 2 2 2");
 }
+
+TEST(PatientNames, LeaveOutOnlyWhatCannotBeRead) {
+  const support::DataFolder folder;
+  SQLite::Database database = folder.database();
+  database.exec(
+      "CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name);"
+      "INSERT INTO patients VALUES (1, 'Eva', 'Zimmer'), (2, x'00ff', 'Blob'), (3, 'Jörg', 'Ähre'), (4, 'Ida', "
+      "'Abel'), (5, 'Max', CAST(x'4bf6' AS TEXT))");
+  const auto store = db::patient_db::PatientDb::open();
+  const auto listed = [&](const std::string& text) {
+    std::string names;
+    for (const auto& patient : base::take(store->names(text))) names += patient.last_name + " ";
+    return names;
+  };
+  EXPECT_EQ(listed(""), "Abel K\uFFFD Zimmer Ähre ") << "GTK ends the process over a byte that is no UTF-8";
+  EXPECT_EQ(listed("I"), "Abel Zimmer ");
+  EXPECT_EQ(listed("j_r"), "Ähre ");
+  EXPECT_EQ(listed("' OR ''='"), "");
+  database.exec("DROP TABLE patients");
+  EXPECT_FALSE(store->names()) << "which is not the same as nobody";
+}

@@ -2,12 +2,24 @@
 
 #include <gtest/gtest.h>
 
+#include "db/all_stores.h"
+#include "ui/kit/background.h"
+#include "ui/kit/windows.h"
 #include "ui/look/theme.h"
+#include "ui/shell/pages.h"
 
 namespace support {
 namespace {
 
+GLogWriterOutput fail_on_criticals(GLogLevelFlags level, const GLogField* fields, gsize count, gpointer) {
+  if (level & G_LOG_LEVEL_CRITICAL) ADD_FAILURE() << "GTK complains:";
+  return g_log_writer_default(level, fields, count, nullptr);
+}
+
 Glib::RefPtr<Gtk::Application> registered_application() {
+  static const bool watching = (g_log_set_writer_func(fail_on_criticals, nullptr, nullptr), true);
+  static_cast<void>(watching);
+  g_set_prgname("kestrowandelin-test");
   auto app = Gtk::Application::create("org.kestrowandelin.Test", Gio::Application::Flags::NON_UNIQUE);
   app->register_application();
   return app;
@@ -59,6 +71,56 @@ Field* field_of(const Glib::ustring& name, int nth) {
   return nullptr;
 }
 
+// The field of several lines that follows a label with that text.
+Gtk::TextView* note_of(const std::string& name) {
+  bool captioned = false;
+  for (Gtk::Widget* widget : Screen::all<Gtk::Widget>()) {
+    if (auto* note = dynamic_cast<Gtk::TextView*>(widget); note && captioned) return note;
+    if (dynamic_cast<Gtk::Label*>(widget) || dynamic_cast<Gtk::Editable*>(widget))
+      captioned = dynamic_cast<Gtk::Label*>(widget) && text_of(*widget) == name;
+  }
+  return nullptr;
+}
+
+Gtk::Widget* control_of(Gtk::Widget* widget) {
+  if (auto* label = dynamic_cast<Gtk::Label*>(widget)) {
+    if (auto* switched = dynamic_cast<Gtk::Switch*>(label->get_mnemonic_widget())) return switched;
+    if (label->get_parent()->get_css_name() == "tab") return label;
+  }
+  while (widget && !dynamic_cast<Gtk::Button*>(widget) && !dynamic_cast<Gtk::CheckButton*>(widget) &&
+         !dynamic_cast<Gtk::ListBoxRow*>(widget))
+    widget = widget->get_parent();
+  return widget;
+}
+
+Gtk::Widget* selectable_row_of(Gtk::Widget* widget) {
+  while (widget && !widget->has_css_class("record-row") && !widget->has_css_class("list-card"))
+    widget = widget->get_parent();
+  return widget && widget->get_focusable() ? widget : nullptr;
+}
+
+void press(Gtk::Widget& pressed) {
+  if (auto* check = dynamic_cast<Gtk::CheckButton*>(&pressed)) {
+    check->set_active(!check->get_active());
+  } else if (auto* switched = dynamic_cast<Gtk::Switch*>(&pressed)) {
+    switched->set_active(!switched->get_active());
+  } else if (auto* row = dynamic_cast<Gtk::ListBoxRow*>(&pressed)) {
+    static_cast<Gtk::ListBox*>(row->get_parent())->select_row(*row);
+    row->activate();
+  } else if (dynamic_cast<Gtk::Button*>(&pressed)) {
+    g_signal_emit_by_name(pressed.gobj(), "clicked");
+  } else if (dynamic_cast<Gtk::Label*>(&pressed)) {
+    auto& tabs = dynamic_cast<Gtk::Notebook&>(*pressed.get_ancestor(GTK_TYPE_NOTEBOOK));
+    for (int place = 0; place < tabs.get_n_pages(); ++place)
+      if (tabs.get_tab_label(*tabs.get_nth_page(place)) == &pressed) tabs.set_current_page(place);
+  } else {
+    const auto controllers = pressed.observe_controllers();
+    for (guint place = 0; place < controllers->get_n_items(); ++place)
+      if (const auto click = std::dynamic_pointer_cast<Gtk::GestureClick>(controllers->get_object(place)))
+        g_signal_emit_by_name(click->gobj(), "pressed", 1, 0.0, 0.0);
+  }
+}
+
 }  // namespace
 
 Screen::Screen() : app(registered_application()), state(*app_state::AppState::open()) {
@@ -69,17 +131,42 @@ Screen::Screen() : app(registered_application()), state(*app_state::AppState::op
 
 Screen::~Screen() {
   for (Gtk::Window* window : windows()) window->close();
+  ui::background::end();
   settle();
 }
 
 void Screen::log_in(const std::string& username) {
-  const auto users = state.with_user_db([](const auto& store) { return store.get_all_users(); });
+  const auto users = db::with_store(&db::user_db::UserDb::get_all_users);
   for (const auto& user : *users)
     if (user.username == username) state.set_current_user(user);
 }
 
+void Screen::open(const std::string& page) {
+  if (!state.get_window()) {
+    EXPECT_TRUE(db::open_all_stores());
+    auto& window = ui::windows::open<Gtk::Window>();
+    window.set_default_size(1040, 800);  // what the sidebar leaves of a small screen
+    window.set_child(ui::pages::create_stack(state));
+    state.set_window(window);
+    state.refresh_current_page();
+    until([&] { return window.get_height() > 0; });
+  }
+  state.navigate(page);
+  // The page before it may take a moment to slide away.
+  until([] { return std::ranges::none_of(all<Gtk::Stack>(), &Gtk::Stack::get_transition_running); });
+}
+
+void Screen::finish_work() {
+  EXPECT_TRUE(until(ui::background::idle, std::chrono::seconds(90)));
+  settle();
+}
+
 void Screen::settle() {
-  until([] { return false; }, std::chrono::milliseconds(50));
+  // Counted in pauses, so that a busy machine gets as far as an idle one.
+  const auto context = Glib::MainContext::get_default();
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  for (int pauses = 0; pauses < 35 && std::chrono::steady_clock::now() < end;)
+    if (!context->iteration(false)) ++pauses, g_usleep(1000);
 }
 
 bool Screen::until(const std::function<bool()>& condition, std::chrono::milliseconds at_most) {
@@ -117,38 +204,65 @@ bool Screen::shows(const std::string& text) {
 }
 
 void Screen::click(const std::string& text, int nth) {
-  std::vector<Gtk::Widget*> found;
+  std::vector<Gtk::Widget*> found, rows;
   for (Gtk::Widget* widget : all<Gtk::Widget>()) {
-    if (text_of(*widget) != text) continue;
-    while (widget && !dynamic_cast<Gtk::Button*>(widget) && !dynamic_cast<Gtk::CheckButton*>(widget) &&
-           !dynamic_cast<Gtk::ListBoxRow*>(widget))
-      widget = widget->get_parent();
-    if (widget && widget->is_sensitive() && (found.empty() || found.back() != widget)) found.push_back(widget);
+    const std::string shown = text_of(*widget);
+    if (shown.find(text) == std::string::npos) continue;
+    if (Gtk::Widget* row = selectable_row_of(widget); row && (rows.empty() || rows.back() != row)) rows.push_back(row);
+    if (Gtk::Widget* control = shown == text ? control_of(widget) : nullptr;
+        control && control->is_sensitive() && (found.empty() || found.back() != control))
+      found.push_back(control);
   }
-  if (static_cast<int>(found.size()) < nth) {
+  if (found.empty()) found = rows;
+  if (static_cast<int>(found.size()) < nth)
     ADD_FAILURE() << "nothing on the screen can be pressed at \"" << text << "\"";
-    return;
-  }
-  Gtk::Widget* pressed = found[static_cast<std::size_t>(nth - 1)];
-  if (auto* check = dynamic_cast<Gtk::CheckButton*>(pressed)) {
-    check->set_active(!check->get_active());
-  } else if (auto* row = dynamic_cast<Gtk::ListBoxRow*>(pressed)) {
-    static_cast<Gtk::ListBox*>(row->get_parent())->select_row(*row);
-    row->activate();
-  } else {
-    g_signal_emit_by_name(pressed->gobj(), "clicked");
-  }
+  else
+    press(*found[static_cast<std::size_t>(nth - 1)]);
   settle();
 }
 
 void Screen::type(const std::string& field, const std::string& text, int nth) {
-  if (auto* entry = field_of<Gtk::Editable>(field, nth)) entry->set_text(text);
+  if (Gtk::TextView* note = note_of(field))
+    note->get_buffer()->set_text(text);
+  else if (auto* entry = field_of<Gtk::Editable>(field, nth))
+    entry->set_text(text);
   settle();
 }
 
 std::string Screen::typed(const std::string& field, int nth) {
+  if (const Gtk::TextView* note = note_of(field)) return text_of(*note);
   const auto* entry = field_of<Gtk::Editable>(field, nth);
   return entry ? entry->get_text().raw() : "";
+}
+
+void Screen::choose_file(const std::filesystem::path& file) {
+  GtkFileChooser* chooser = nullptr;
+  ASSERT_TRUE(until([&] {
+    for (Gtk::Window* window : windows())
+      if (GTK_IS_FILE_CHOOSER(window->gobj())) chooser = GTK_FILE_CHOOSER(window->gobj());
+    return chooser != nullptr;
+  })) << "no file chooser is open";
+  const auto wanted = Gio::File::create_for_path(file);
+  const bool saving = gtk_file_chooser_get_action(chooser) == GTK_FILE_CHOOSER_ACTION_SAVE;
+  const auto is_chosen = [&] {
+    const auto chosen = Glib::wrap(gtk_file_chooser_get_file(chooser));
+    return chosen && chosen->equal(wanted);
+  };
+  // A chooser that has just opened is still on its way to a folder of its own.
+  for (int attempt = 0; attempt < 10 && !is_chosen(); ++attempt) {
+    if (saving) {
+      gtk_file_chooser_set_current_folder(chooser, wanted->get_parent()->gobj(), nullptr);
+      gtk_file_chooser_set_current_name(chooser, file.filename().c_str());
+    } else {
+      gtk_file_chooser_set_file(chooser, wanted->gobj(), nullptr);
+    }
+    until([] { return false; }, std::chrono::milliseconds(300));
+    until(is_chosen, std::chrono::seconds(1));
+  }
+  ASSERT_TRUE(is_chosen()) << file;
+  gtk_dialog_response(GTK_DIALOG(chooser), GTK_RESPONSE_ACCEPT);
+  until([&] { return std::ranges::none_of(windows(), [&](auto* open) { return GTK_IS_FILE_CHOOSER(open->gobj()); }); });
+  settle();
 }
 
 void Screen::choose(const std::string& field, const std::string& text, int nth) {

@@ -56,6 +56,7 @@ TEST_F(AppWindow, EveryPageHasItsEntry) {
   for (const auto& [name, button] : entries()) {
     g_signal_emit_by_name(button->gobj(), "clicked");
     opened.insert(page());
+    EXPECT_NE(button->get_state_flags() & Gtk::StateFlags::CHECKED, Gtk::StateFlags()) << name;
   }
   for (const pages::Page& each : pages::all()) expected.insert(each.key);
   EXPECT_EQ(opened, expected);

@@ -1,5 +1,7 @@
 #include "ui/kit/background.h"
 
+#include <future>
+
 #include <gtest/gtest.h>
 
 #include "base/http.h"
@@ -18,4 +20,39 @@ TEST(Background, TheEndOfTheProgramWaitsForNoServer) {
   const auto closed = std::chrono::steady_clock::now();
   ui::background::end();
   EXPECT_LT(std::chrono::steady_clock::now() - closed, std::chrono::seconds(5));
+}
+
+TEST(Background, LocksItsButtonAndHandsOverEvenWhatWasThrown) {
+  using namespace ui::kit;
+  support::Screen screen;
+  Button start("Los");
+  StatusLine status;
+  Gtk::Window window;
+  window.set_child(column({start, status}));
+  window.present();
+  std::promise<void> go_on;
+  const auto work = [&](const base::Progress& progress) -> base::Result<> {
+    progress.report(1, 4);
+    go_on.get_future().wait();
+    throw std::runtime_error("kaputt");
+  };
+  ui::background::run(window, {{start}, &status, "Läuft …"}, work,
+                      [&](const auto& outcome) { status.report(outcome); });
+  EXPECT_TRUE(screen.until([&] { return !screen.all<Gtk::ProgressBar>().empty(); }));
+  EXPECT_TRUE(screen.shows("Läuft …"));
+  EXPECT_FALSE(start.is_sensitive());
+  go_on.set_value();
+  screen.finish_work();
+  EXPECT_TRUE(screen.shows("Fehler: kaputt"));
+  EXPECT_TRUE(start.is_sensitive());
+}
+
+TEST(Background, StopsWhatNobodyWaitsFor) {
+  support::Screen screen;
+  const auto work = [](const base::Progress& progress) {
+    while (!progress.stopped()) g_usleep(1000);
+    return base::Result<>();
+  };
+  ui::background::run(*std::make_unique<Gtk::Box>(), work, [](const auto&) { ADD_FAILURE() << "its page is gone"; });
+  screen.finish_work();
 }

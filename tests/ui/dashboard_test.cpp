@@ -19,7 +19,7 @@ TEST(Dashboard, LeadsToThePagesThatTheUserMayOpen) {
   app_window::build_ui(screen.app, screen.state);
   screen.click("Heutige Einsätze");
   EXPECT_TRUE(screen.until([&] { return !screen.shows("Technischer Support:"); }));
-  EXPECT_TRUE(screen.shows("Tourenplanung"));
+  EXPECT_EQ(screen.all<Gtk::Stack>().front()->get_visible_child_name(), "deployment");
 }
 
 TEST(Dashboard, NamesTheProfileAndThePatient) {

@@ -22,7 +22,7 @@ struct Login : testing::Test {
                 std::optional<std::string> token = {}) {
     const auto hash = password ? std::optional(business::auth::hash_password("Geheim 1", "abcd")) : std::nullopt;
     const auto salt = password ? std::optional<std::string>("abcd") : std::nullopt;
-    ASSERT_TRUE(screen.state.with_user_db(
+    ASSERT_TRUE(db::with_store<db::user_db::UserDb>(
         [&](auto& users) { return users.create_user(username, display_name, hash, salt, {1}, false, token); }));
   }
   void open(decltype(ui::login::show_login)& show = ui::login::show_login) {

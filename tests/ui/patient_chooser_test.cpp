@@ -14,12 +14,6 @@ struct PatientChooserTest : testing::Test {
     auto& button = *Gtk::make_managed<Gtk::Button>("Patient");
     auto* window = new Gtk::Window;
     window->set_child(button);
-    window->signal_close_request().connect(
-        [this] {
-          screen.state.unparent_all_popovers();
-          return false;
-        },
-        false);
     patient_chooser::attach(button, screen.state);
     windows::present(window);
     screen.until([&] { return window->get_surface()->get_mapped(); });

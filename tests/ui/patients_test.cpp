@@ -17,17 +17,7 @@ using support::patient;
 namespace {
 
 struct PatientsPage : testing::Test {
-  // Opens the page as the main window does.
-  void open() {
-    auto& stack = *Gtk::make_managed<Gtk::Stack>();
-    stack.add(*Gtk::make_managed<Gtk::Box>(), "dashboard");
-    stack.add(*ui::patients::create_patients_page(window, state), "patients");
-    state.set_stack(stack);
-    window.set_default_size(1000, 700);
-    window.set_child(stack);
-    window.present();
-    state.navigate("patients");
-  }
+  void open() { screen.open("patients"); }
   void insert(const Patient& entered) { ASSERT_TRUE(store.insert(entered)); }
   void choose_in_row(const std::string& name, const std::string& entry) {
     screen.click(name);
@@ -39,7 +29,6 @@ struct PatientsPage : testing::Test {
   const app_state::AppState& state = screen.state;
   PatientDb store = *PatientDb::open();
   SQLite::Database database = screen.folder.database();
-  Gtk::Window window;
 };
 
 }  // namespace
@@ -157,15 +146,15 @@ TEST_F(PatientsPage, KeepsTheInputWhileTheDatabaseIsLocked) {
   screen.type("Vorname", "Eva");
   screen.type("Nachname", "Klein");
   screen.type("Telefon", "030 123");
-  // The first lock lets nobody read, the second only keeps others from writing.
-  for (const auto& [lock, said] : {std::pair("EXCLUSIVE", "Fehler: Datenbankverbindung fehlgeschlagen."),
-                                   {"IMMEDIATE", "Fehler beim Speichern in der Datenbank."}}) {
-    database.exec(std::string("BEGIN ") + lock);
-    screen.click("Speichern");
-    EXPECT_TRUE(screen.shows(said));
-    EXPECT_EQ(screen.typed("Telefon"), "030 123");
-    database.exec("ROLLBACK");
-  }
+  database.exec("BEGIN IMMEDIATE");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Fehler beim Speichern in der Datenbank."));
+  EXPECT_EQ(screen.typed("Telefon"), "030 123");
+  database.exec("ROLLBACK");
+  setenv("KESTROWANDELIN_DB", "/nirgends/kestrowandelin.db", 1);
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Fehler: Datenbankverbindung fehlgeschlagen."));
+  unsetenv("KESTROWANDELIN_DB");
   screen.click("Speichern");
   EXPECT_EQ(count(), "1");
   EXPECT_TRUE(screen.shows("Klein, Eva"));
@@ -231,8 +220,7 @@ TEST_F(PatientsPage, ADialogOfADeletedPatientStaysOpen) {
 
 TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   for (const char* name : {"Klein", "Groß"}) insert(patient(name));
-  database.exec("CREATE TABLE patient_contacts (patient_id INTEGER REFERENCES patients(id))");
-  database.exec("INSERT INTO patient_contacts VALUES (2)");
+  database.exec("CREATE TABLE others (patient_id INTEGER REFERENCES patients(id)); INSERT INTO others VALUES (2)");
   open();
   state.set_current_patient_id(1);
   choose_in_row("Klein, Eva", "Löschen");

@@ -2,29 +2,18 @@
 
 #include "db/all_stores.h"
 #include "support/screen.h"
-#include "ui/shell/pages.h"
 
 namespace {
 
 using support::value;
 
-// Both pages in a stack, as in the main window.
 struct ServicePages : testing::Test {
   ServicePages() {
     EXPECT_TRUE(db::open_all_stores(data_dir::db_path()));
     database.exec(R"(INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) VALUES
       ('Änne', 'Adam', '1940-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'),
       ('Jörg', 'Groß <b> & Co', '1950-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'))");
-    state.set_window(window);
-    state.set_stack(stack);
-    const ui::sidebar::SidebarButtons buttons{};
-    for (const auto& page : ui::pages::all())
-      if (page.key == "docs" || page.key == "service_catalog" || page.key == "news")
-        stack.add(*ui::pages::create(page, {window, state, buttons}), page.key);
-    window.set_child(stack);
-    window.set_default_size(1280, 800);
-    window.present();
-    state.navigate("news");
+    screen.open("dashboard");
   }
 
   void show_tab(int number) { support::Screen::all<Gtk::Notebook>().front()->set_current_page(number); }
@@ -40,8 +29,6 @@ struct ServicePages : testing::Test {
   support::Screen screen;
   const app_state::AppState& state = screen.state;
   SQLite::Database database = screen.folder.database();
-  Gtk::Window window;
-  Gtk::Stack stack;
 };
 
 }  // namespace
@@ -196,7 +183,7 @@ TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
   EXPECT_TRUE(screen.shows("Patient: Jörg Groß <b> & Co"));
 
   // Somebody new stands before the others; the patient in view stays.
-  state.navigate("news");
+  state.navigate("dashboard");
   database.exec(
       "INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) VALUES "
       "('Eva', '1', '1940-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00')");
@@ -227,10 +214,6 @@ TEST_F(ServicePages, TheDocumentationOpensAtTheNewestOfThousands) {
   state.navigate("docs");
   EXPECT_TRUE(screen.until([] { return support::Screen::shows("05.03.2025 - Baden"); }));
   EXPECT_FALSE(screen.shows("17.12.2016 - Baden")) << "a row for every service takes many seconds";
-  // There the keyboard enters the list as well.
-  auto* list = support::Screen::all<Gtk::ListView>().back()->Gtk::Widget::gobj();
-  gtk_widget_child_focus(list, GTK_DIR_TAB_FORWARD);
-  EXPECT_EQ(gtk_widget_get_focus_child(list), gtk_widget_get_last_child(list));
 }
 
 TEST_F(ServicePages, SaySoWhenThePatientIsGone) {
@@ -254,4 +237,14 @@ TEST_F(ServicePages, KeepTheInputWhileTheDatabaseIsLocked) {
   entry->grab_focus();
   g_signal_emit_by_name(gtk_editable_get_delegate(GTK_EDITABLE(entry->gobj())), "activate");
   EXPECT_TRUE(screen.until([] { return support::Screen::shows("06.03.2025 - Baden"); }));
+}
+
+TEST_F(ServicePages, DoNotTakePatientsThatCannotBeReadForNone) {
+  state.navigate("docs");
+  EXPECT_TRUE(screen.shows("Noch keine Leistungen dokumentiert."));
+  database.exec("DROP TABLE patients; CREATE VIEW patients AS SELECT * FROM nowhere");
+  state.refresh_current_page();
+  EXPECT_FALSE(screen.shows("Noch keine Leistungen dokumentiert."));
+  record("6.3.2025", "Baden", "30");
+  EXPECT_TRUE(screen.shows("Patienten nicht lesbar: "));
 }

@@ -45,6 +45,16 @@ TEST(MenuManagement, SwitchesEntriesOffAndOn) {
   EXPECT_TRUE(offered());
 }
 
+TEST(MenuManagement, TakesBackASwitchThatCannotBeStored) {
+  MenuManagement screen;
+  screen.folder.database().exec(
+      "CREATE TRIGGER full BEFORE INSERT ON app_config BEGIN SELECT RAISE(ABORT, 'voll'); END");
+  screen.click("Patienten / Kunden");
+  EXPECT_TRUE(screen.shows("Nicht gespeichert: voll"));
+  EXPECT_TRUE(switched("Patienten / Kunden").get_active());
+  EXPECT_TRUE(screen.shows("Patienten/Kunden"));
+}
+
 TEST(MenuManagement, ShowsWhatAProfileChanged) {
   MenuManagement screen;
   screen.click("Ansichtsprofil");
@@ -71,8 +81,7 @@ TEST(MenuManagement, HasSwitchesOnlyForWhatTheUserMaySee) {
   support::Screen screen;
   screen.log_in("gast");
   Gtk::Window window;
-  window.set_child(*sidebar_config::create_sidebar_config_page(screen.state, {}));
-  window.set_modal();
+  window.set_child(*sidebar_config::create_sidebar_config_page(screen.state));
   window.present();
   EXPECT_TRUE(screen.shows("▲ System"));
   EXPECT_NO_THROW(switched("Kalender"));

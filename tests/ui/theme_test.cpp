@@ -3,8 +3,8 @@
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
-#include "ui/look/styles.h"
 #include "ui/kit/raster.h"
+#include "ui/look/styles.h"
 
 using namespace ui;
 
@@ -55,7 +55,6 @@ TEST(Theme, ItsStylesheetsAreUnderstood) {
 // Whoever looks at it for eight hours must be able to read it, in both looks.
 TEST(Theme, TextStandsOutFromItsGround) {
   support::Screen screen;
-  utils::register_ispf_css();
   Gtk::Window window;
   auto& page = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL);
   window.set_child(page);

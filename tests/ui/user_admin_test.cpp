@@ -13,12 +13,11 @@ namespace {
 struct UserAdmin : testing::Test {
   UserAdmin() {
     log_in("admin");
-    page.set_child(*ui::user_admin::create_user_admin_page(state));
-    page.present();
+    screen.open("user_admin");
   }
 
   std::vector<User> users() {
-    return *state.with_user_db([](const auto& store) { return store.get_all_users(); });
+    return *db::with_store<db::user_db::UserDb>([](const auto& store) { return store.get_all_users(); });
   }
   User user(const std::string& name) {
     for (const User& found : users())
@@ -30,7 +29,6 @@ struct UserAdmin : testing::Test {
 
   support::Screen screen;
   const app_state::AppState& state = screen.state;
-  Gtk::Window page;
 };
 
 }  // namespace
@@ -58,7 +56,7 @@ TEST_F(UserAdmin, CreatesAnAccountAndKeepsTheFormWhenTheNameIsTaken) {
 }
 
 TEST_F(UserAdmin, OnlyAnAdministratorMakesAdministrators) {
-  ASSERT_TRUE(state.with_user_db(
+  ASSERT_TRUE(db::with_store<db::user_db::UserDb>(
       [&](auto& store) { return store.update_user(user("user").id, "user", "Leitung", true, {2}, false); }));
   log_in("user");
   screen.click("Aktualisieren");
@@ -100,14 +98,32 @@ TEST_F(UserAdmin, TakesNoRoleAwayWhereTheRolesCannotBeRead) {
 
 TEST_F(UserAdmin, PromisesNothingForAnAccountThatIsGone) {
   screen.click("Bearbeiten", 2);  // gast
-  ASSERT_TRUE(state.with_user_db([&](auto& store) { return store.delete_user(user("gast").id); }));
+  ASSERT_TRUE(db::with_store<db::user_db::UserDb>([&](auto& store) { return store.delete_user(user("gast").id); }));
   screen.click("Passwort entfernen (Login ohne Passwort)");
   EXPECT_FALSE(screen.shows("Passwort wurde entfernt"));
   EXPECT_TRUE(screen.shows("Dieser Benutzer wurde inzwischen gelöscht."));
 }
 
+TEST_F(UserAdmin, KeepsTheLastAdministrator) {
+  for (const char* control : {"Aktiv:", "Administrator:in"}) {
+    screen.click("Bearbeiten");
+    screen.click(control);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows("Das ist das letzte aktive Konto mit Administratorrechten.")) << control;
+    screen.click("Abbrechen");
+  }
+  EXPECT_TRUE(user("admin").is_active && business::auth::is_admin(user("admin")));
+  screen.click("Bearbeiten", 2);  // gast
+  screen.click("Administrator:in");
+  screen.click("Speichern");
+  screen.click("Bearbeiten");
+  screen.click("Aktiv:");
+  screen.click("Speichern");
+  EXPECT_FALSE(user("admin").is_active);
+}
+
 TEST_F(UserAdmin, DeletesAfterAQuestion) {
-  screen.click("Löschen");  // gast: the administrator's own row has no such button
+  screen.click("Löschen");  // gast: the administrator's own cannot be pressed
   EXPECT_TRUE(screen.shows("Benutzer „Gast“ wirklich löschen?"));
   screen.click("Cancel");
   EXPECT_EQ(users().size(), 3u);

@@ -1,13 +1,14 @@
 #include <gtest/gtest.h>
 
+#include "base/files.h"
 #include "support/screen.h"
-#include "ui/kit/combo_box_compat.h"
-#include "ui/look/icons.h"
+#include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
 #include "ui/kit/raster.h"
-#include "ui/kit/windows.h"
+#include "ui/look/icons.h"
 
 using namespace ui;
+using namespace ui::kit;
 
 namespace {
 
@@ -15,7 +16,7 @@ namespace {
 class NameForm : public windows::FormWindow {
  public:
   explicit NameForm(std::string& stored) : FormWindow(nullptr, "Name"), stored_name_(stored) {
-    add_field("Vorname", name_);
+    add_fields({{"Vorname", name_}});
   }
 
  private:
@@ -85,25 +86,22 @@ TEST(Labels, CutAndEscapeByCharacters) {
   EXPECT_EQ(utils::auswahl_als_text("Grüße", 2, 99), "üße");
   EXPECT_EQ(utils::auswahl_als_text("Grüße", 3, 3), std::nullopt);
   EXPECT_EQ(utils::auswahl_als_text("Grüße", 5, 7), std::nullopt);
-  EXPECT_EQ(utils::escape_markup("a<b & \"c\">"), "a&lt;b &amp; \"c\"&gt;");
+  EXPECT_EQ(rich("<b>{:<4}</b>{:.2f}{}", "ä&", 1.5, bold("<")).markup(), "<b>ä&amp;  </b>1.50<b>&lt;</b>");
+  support::Screen screen;
+  EXPECT_EQ(Label(std::string(100'000, 'x') + " \x01" + "Ende").get_text().raw(), std::string(300, 'x') + "… Ende");
 }
 
 TEST(Labels, AreSelectableOutsideButtons) {
   support::Screen screen;
-  Gtk::Box page;
-  auto& free = *Gtk::make_managed<Gtk::Label>("Nummer: A123");
-  auto& button = *Gtk::make_managed<Gtk::Button>("Drucken");
-  auto& entry = *Gtk::make_managed<Gtk::Entry>();
-  entry.set_placeholder_text("Suche");
-  page.append(free);
-  page.append(button);
-  page.append(entry);
-  utils::make_labels_selectable(page);
+  Label& free = text("Nummer: A123");
+  Gtk::Button& pressed = link_button("Drucken", {});
+  Gtk::Window window;
+  window.set_child(row({free, pressed}));
+  window.present();
+  screen.settle();
   EXPECT_TRUE(free.get_selectable());
   EXPECT_FALSE(free.get_can_focus()) << "Tab passes it by";
-  EXPECT_FALSE(dynamic_cast<Gtk::Label*>(button.get_child())->get_selectable());
-  EXPECT_FALSE(dynamic_cast<Gtk::Label*>(entry.get_first_child()->get_first_child())->get_selectable())
-      << "a click on the placeholder is meant for the entry";
+  EXPECT_FALSE(dynamic_cast<Gtk::Label*>(pressed.get_child())->get_selectable());
 }
 
 TEST(TextTable, DrawsLinesByCharacterWidth) {
@@ -115,31 +113,81 @@ TEST(TextTable, DrawsLinesByCharacterWidth) {
   EXPECT_EQ(utils::raster_label("Name", "Meier", 10), "Name ... : Meier");
   EXPECT_EQ(utils::raster_label("Name", "Meier", 7), "Name  : Meier");
   EXPECT_EQ(utils::raster_kv("", "Diagnosen", "F03", 28), " Diagnosen ............... : F03");
-  support::Screen screen;
-  EXPECT_EQ(dynamic_cast<Gtk::Label*>(
-                utils::create_ispf_column_header({{"Datum", 10}, {"Art", 3}, {"Bemerkung", 5}})->get_first_child())
-                ->get_text(),
-            "Datum      │ Art │ Bemer");
 }
 
-TEST(DropDown, KeepsIdsBesideItsTexts) {
+TEST(DropDown, TellsOnlyOfWhatAPersonChose) {
   support::Screen screen;
-  auto [combo, model] = combo_box_compat::combo_from_items({{"pg1", "Pflegegrad 1"}, {"pg2", "Pflegegrad 2"}});
-  combo->set_selected(1);
-  EXPECT_EQ(combo_box_compat::combo_active_text(*combo), "Pflegegrad 2");
-  EXPECT_EQ(combo_box_compat::combo_active_id(*combo, model.ids), "pg2");
-  combo_box_compat::combo_set_active_id(*combo, model.ids, "pg1");
-  combo_box_compat::combo_set_active_id(*combo, model.ids, "PG2");
-  EXPECT_EQ(combo_box_compat::combo_active_id(*combo, model.ids), "pg1");
-  auto [empty, texts] = combo_box_compat::combo_from_texts({});
-  EXPECT_EQ(combo_box_compat::combo_active_text(*empty), std::nullopt);
-  EXPECT_EQ(combo_box_compat::combo_active_id(*empty, texts.ids), std::nullopt);
+  Choice<int> level({{1, "Pflegegrad 1"}, {2, "Pflegegrad 2"}});
+  int chosen = 0;
+  Gtk::Window window;
+  window.set_child(captioned("Grad:", level.on_change([&] { ++chosen; })));
+  window.present();
+  screen.choose("Grad:", "Pflegegrad 2");
+  level.offer({{0, "keiner"}, {1, "Pflegegrad 1"}, {2, "Pflegegrad 2"}});
+  EXPECT_EQ(level.chosen(), 2);
+  EXPECT_FALSE(level.select(7));
+  level.select_stored(7, "Stufe 7");
+  screen.settle();
+  EXPECT_EQ(level.chosen(), 7);
+  EXPECT_EQ(chosen, 1);
+  level.offer({});
+  EXPECT_EQ(level.value().error().text, "Grad: Bitte treffen Sie eine Auswahl.");
+}
+
+TEST(Fields, NameWhatTheyCannotRead) {
+  support::Screen screen;
+  AmountField amount;
+  TimeField time;
+  SpinField temperature(0, 45, 0.1, 1);
+  Gtk::Window window;
+  window.set_child(captioned_grid({{"Betrag (€):", amount}, {"Beginn", time}, {"Temperatur", temperature}}));
+  EXPECT_EQ(amount.optional_value().value(), std::nullopt);
+  for (const char* nonsense : {"", "nan", "1e3", "-1", "1.500,50"}) {
+    amount.set_text(nonsense);
+    EXPECT_TRUE(amount.value().error().text.starts_with("Betrag: ")) << nonsense;
+  }
+  for (const auto& [typed, sound] : {std::pair{"8:30", true}, {":30", false}, {"24:00", false}}) {
+    time.set_text(typed);
+    EXPECT_EQ(time.value().has_value(), sound) << typed;
+  }
+  for (const char* typed : {"36,9", "36.9"}) {
+    temperature.set_text(typed);
+    EXPECT_EQ(temperature.value(), 36.9);
+    for (int step = 0; step < 6; ++step) temperature.spin(Gtk::SpinType::STEP_FORWARD, 0.1);
+    EXPECT_EQ(temperature.value(), 37.5);
+  }
+}
+
+TEST(Fields, ShareARowWithoutAComplaintOfGtk) {
+  support::Screen screen;
+  Gtk::Window window;
+  window.set_child(column(
+      {row({row({text("Eins zwei"), make<TextField>()}), text("drei vier"), make<TextField>(), make<SpinField>(0, 9),
+            button("Los", {}), make<Choice<int>>(), make<Check>("Ja"), make<Switch>(), link_button("Mehr", {})})}));
+  window.present();
+  EXPECT_TRUE(screen.shows("Mehr"));
+}
+
+TEST(FileChooser, HandsOverWhatWasChosen) {
+  support::Screen screen;
+  Gtk::Window window;
+  window.present();
+  const auto folder = screen.folder.path() / "Ablage";
+  ASSERT_TRUE(base::files::make_folder(folder) && base::files::write(folder / "alt.txt", ""));
+  using Kind = FileRequest::Kind;
+  for (const auto& [kind, file] :
+       {std::pair{Kind::open, folder / "alt.txt"}, {Kind::save, folder / "neu.txt"}, {Kind::folder, folder}}) {
+    std::filesystem::path chosen;
+    choose_file(&window, {kind, "Datei"}, [&](const std::filesystem::path& answer) { chosen = answer; });
+    screen.choose_file(file);
+    EXPECT_EQ(chosen, file);
+  }
 }
 
 TEST(DropDown, KeepsItsWindowOnTheScreen) {
   support::Screen screen;
   Gtk::Window window;
-  window.set_child(*combo_box_compat::combo_from_texts({std::string(300, 'm')}).first);
+  window.set_child(make<Choice<std::string>>(choices_of({std::string(300, 'm')})));
   window.present();
   screen.settle();
   EXPECT_LT(window.get_width(), 1280);

@@ -1,5 +1,6 @@
 #include "ui/kit/background.h"
 
+#include <atomic>
 #include <list>
 #include <thread>
 
@@ -8,31 +9,86 @@
 namespace ui::background {
 namespace {
 
+// Its slots live and end on the main thread, as the widgets in them do.
 struct Job {
-  sigc::slot<void()> finish;  // lives and ends on the main thread, as its owner does
+  sigc::slot<bool()> wanted;
+  sigc::signal<void(std::size_t, std::size_t)> progressed;
+  sigc::signal<void()> ended;
+  std::function<void()> finish;
+  sigc::connection watch;
+  std::atomic<std::size_t> done = 0, total = 0;
+  std::stop_source unwanted;
   std::jthread thread;
 };
 
 std::list<Job> jobs;  // only the main thread knows them
 
+// A closed window is destroyed a moment later.
+bool is_open(Gtk::Widget& owner) {
+  const auto* window = dynamic_cast<Gtk::Window*>(owner.get_root());
+  return !window || window->get_visible();
+}
+
+void show_busy(const Busy& busy, Job& job) {
+  for (const kit::Item& item : busy.locked) {
+    Gtk::Widget& widget = *item.widget;
+    const bool had_keyboard = widget.is_focus();
+    widget.set_sensitive(false);
+    job.ended.connect(sigc::track_object(
+        [&widget, had_keyboard] {
+          widget.set_sensitive();
+          if (had_keyboard && widget.get_root() && !widget.get_root()->get_focus()) widget.grab_focus();
+        },
+        widget));
+  }
+  if (!busy.progress.empty()) job.progressed.connect(busy.progress);
+  if (!busy.status) return;
+  busy.status->busy(busy.text);
+  job.progressed.connect(sigc::mem_fun(*busy.status, &kit::StatusLine::progress));
+  job.ended.connect(sigc::mem_fun(*busy.status, &kit::StatusLine::clear));
+}
+
+bool watch(Job& job) {
+  if (!job.wanted())
+    job.unwanted.request_stop();
+  else if (job.total > 0)
+    job.progressed.emit(job.done, job.total);
+  return true;
+}
+
+void conclude(std::list<Job>::iterator job) {
+  job->watch.disconnect();
+  job->ended.emit();
+  const auto finish = job->wanted() ? std::move(job->finish) : nullptr;
+  jobs.erase(job);
+  if (finish) finish();
+}
+
 }  // namespace
 
-void detail::start(std::function<void()> work, sigc::slot<void()> finish) {
-  const auto job = jobs.insert(jobs.end(), {std::move(finish), {}});
-  job->thread = std::jthread([job, work = std::move(work)](const std::stop_token& stop) {
-    base::http::end_requests_on(stop);
-    work();
-    Glib::signal_idle().connect_once([job] {
-      const sigc::slot<void()> finished = std::move(job->finish);
-      jobs.erase(job);
-      finished();
-    });
+void detail::start(Gtk::Widget& owner, const Busy& busy, std::function<void(const base::Progress&)> work,
+                   std::function<void()> finish) {
+  const auto job = jobs.emplace(jobs.end());
+  job->wanted = sigc::track_object([&owner] { return is_open(owner); }, owner);
+  job->finish = std::move(finish);
+  show_busy(busy, *job);
+  job->watch = Glib::signal_timeout().connect([job] { return watch(*job); }, 100);
+  job->thread = std::jthread([job, work = std::move(work)](const std::stop_token& program_ends) {
+    base::http::end_requests_on(program_ends);
+    const auto note = [job](std::size_t done, std::size_t total) { job->done = done, job->total = total; };
+    work({note, job->unwanted.get_token()});
+    Glib::signal_idle().connect_once([job] { conclude(job); });
   });
 }
 
+bool idle() { return jobs.empty(); }
+
 void end() {
-  for (Job& job : jobs) job.thread.request_stop();
-  while (!jobs.empty()) Glib::MainContext::get_default()->iteration(true);
+  for (Job& job : jobs) {
+    job.unwanted.request_stop();
+    job.thread.request_stop();
+  }
+  while (!idle()) Glib::MainContext::get_default()->iteration(true);
 }
 
 }  // namespace ui::background

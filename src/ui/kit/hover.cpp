@@ -3,7 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "ui/kit/labels.h"
+#include "ui/look/markup.h"
 
 namespace ui::utils {
 namespace {
@@ -65,7 +65,7 @@ void setup_glitch_effect(Gtk::Label& label, const GlitchFrames& frames) {
   Glitch::add_to(
       label, frames,
       [&label](const std::string& frame) {
-        label.set_markup(base::text::replace_all(frame, "{label}", escape_markup(label.get_text().raw())));
+        label.set_markup(base::text::replace_all(frame, "{label}", ui::markup::escaped(label.get_text().raw())));
       },
       [&label] { label.set_text(label.get_text()); });
 }

@@ -25,23 +25,11 @@ void copy_selection(Gtk::Label& label) {
 
 }  // namespace
 
-std::string escape_markup(std::string_view text) {
-  std::string escaped = base::text::replace_all(std::string(text), "&", "&amp;");
-  escaped = base::text::replace_all(std::move(escaped), "<", "&lt;");
-  return base::text::replace_all(std::move(escaped), ">", "&gt;");
-}
-
 std::optional<std::string> auswahl_als_text(std::string_view text, std::int32_t from, std::int32_t to) {
   const auto begin = static_cast<std::size_t>(std::max(0, std::min(from, to)));
   const auto end = std::min(static_cast<std::size_t>(std::max({0, from, to})), base::text::length(text));
   if (begin >= end) return std::nullopt;
   return base::text::first(text, end).substr(base::text::first(text, begin).size());
-}
-
-Gtk::Label* page_title(const std::string& text) {
-  auto* title = Gtk::make_managed<Gtk::Label>();
-  title->set_markup("<span size='x-large' weight='bold'>" + escape_markup(text) + "</span>");
-  return title;
 }
 
 void mache_kopierbar(Gtk::Label& label) {
@@ -75,12 +63,6 @@ void mache_kopierbar(Gtk::Label& label) {
   label.add_controller(keys);
 }
 
-void make_labels_selectable(Gtk::Widget& widget) {
-  if (auto* label = dynamic_cast<Gtk::Label*>(&widget)) mache_kopierbar(*label);
-  for (Gtk::Widget* child = widget.get_first_child(); child; child = child->get_next_sibling())
-    make_labels_selectable(*child);
-}
-
 void grab_focus_on_click(Gtk::Entry& entry) {
   const auto click = Gtk::GestureClick::create();
   click->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
@@ -91,9 +73,8 @@ void grab_focus_on_click(Gtk::Entry& entry) {
   entry.add_controller(click);
 }
 
-void attach_popover(Gtk::Button& button, Gtk::Popover& popover, const app_state::AppState& state) {
+void attach_popover(Gtk::Button& button, Gtk::Popover& popover) {
   popover.set_parent(button);
-  state.register_popover(popover);
   // Whichever way the button goes: GTK does not let a popover outlive what it hangs on.
   button.signal_destroy().connect(sigc::track_object([&popover] { popover.unparent(); }, popover));
   button.signal_clicked().connect(sigc::track_object(
@@ -104,6 +85,14 @@ void attach_popover(Gtk::Button& button, Gtk::Popover& popover, const app_state:
           popover.popup();
       },
       popover));
+}
+
+void retire(Gtk::Widget& widget) {
+  widget.set_visible(false);
+  const auto remove = [&widget] {
+    if (auto* box = dynamic_cast<Gtk::Box*>(widget.get_parent())) box->remove(widget);
+  };
+  Glib::signal_idle().connect_once(sigc::track_object(remove, widget), Glib::PRIORITY_HIGH);
 }
 
 }  // namespace ui::utils

@@ -1,7 +1,7 @@
 #include "ui/kit/raster.h"
 
 #include "base/text.h"
-#include "ui/look/styles.h"
+#include "ui/kit/layout.h"
 
 namespace ui::utils {
 namespace {
@@ -25,12 +25,11 @@ std::string formatted(const TableCell& cell) {
   return cell.left_aligned ? cell.text + blanks : blanks + cell.text;
 }
 
-Gtk::Label* line(const std::string& text, const char* style) {
-  auto* label = Gtk::make_managed<Gtk::Label>(text);
-  label->set_halign(Gtk::Align::START);
-  label->set_selectable();
-  label->add_css_class(style);
-  return label;
+Gtk::Label* line(const kit::Text& text, const char* style) {
+  kit::Label& label = kit::text(text);
+  label.set_halign(Gtk::Align::START);
+  label.add_css_class(style);
+  return &label;
 }
 
 }  // namespace
@@ -54,11 +53,7 @@ std::string raster_kv(std::string_view prefix, std::string_view key, std::string
   return raster_label(std::string(prefix) + " " + std::string(key), value, width);
 }
 
-Gtk::Label* raster_widget(const std::string& text) {
-  Gtk::Label* label = line(text, "ispf-data-row");
-  label->set_wrap();
-  return label;
-}
+Gtk::Label* raster_widget(const std::string& text) { return line(text, "ispf-data-row"); }
 
 Gtk::Grid* raster_kv_grid(const std::vector<KeyValue>& lines, std::size_t width) {
   auto* grid = Gtk::make_managed<Gtk::Grid>();
@@ -69,36 +64,6 @@ Gtk::Grid* raster_kv_grid(const std::vector<KeyValue>& lines, std::size_t width)
   return grid;
 }
 
-Gtk::Label* raster_section(const std::string& title) {
-  Gtk::Label* label = line("", "ispf-col-header");
-  label->set_markup("<b>" + title + "</b>");
-  return label;
-}
-
-void attach_grid_column_header(Gtk::Grid& grid, int row, const std::vector<std::string>& titles) {
-  int column = 0;
-  for (const std::string& title : titles) grid.attach(*line(title, "ispf-col-header"), column++, row);
-}
-
-Gtk::Box* create_ispf_column_header(const std::vector<ColumnTitle>& columns) {
-  std::vector<std::string> cells;
-  for (const ColumnTitle& column : columns) {
-    const std::string title = base::text::first(column.title, column.width);
-    cells.push_back(title + std::string(column.width - base::text::length(title), ' '));
-  }
-  auto* box = Gtk::make_managed<Gtk::Box>();
-  box->append(*line(base::text::join(cells, " │ "), "ispf-col-header"));
-  return box;
-}
-
-void register_ispf_css() {
-  static bool registered = false;
-  const auto display = Gdk::Display::get_default();
-  if (registered || !display) return;
-  registered = true;
-  const auto provider = Gtk::CssProvider::create();
-  provider->load_from_data(styles::text_tables);
-  Gtk::StyleContext::add_provider_for_display(display, provider, GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
-}
+Gtk::Label* raster_section(const std::string& title) { return line(kit::bold(title), "ispf-col-header"); }
 
 }  // namespace ui::utils

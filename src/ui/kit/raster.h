@@ -6,7 +6,8 @@
 
 #include <gtkmm.h>
 
-// Text tables: lines of monospace text with box-drawing characters. Widths count characters.
+// Text tables: lines of monospace text with box-drawing characters. Widths count characters. Stored records, of which
+// there may be thousands, belong into a RecordList.
 namespace ui::utils {
 
 struct TableCell {
@@ -17,11 +18,6 @@ struct TableCell {
 
 struct KeyValue {
   std::string prefix, key, value;
-};
-
-struct ColumnTitle {
-  std::string title;
-  std::size_t width;
 };
 
 std::string raster_header_top(const std::vector<std::size_t>& widths);
@@ -35,12 +31,6 @@ std::string raster_kv(std::string_view prefix, std::string_view key, std::string
 
 Gtk::Label* raster_widget(const std::string& text);
 Gtk::Grid* raster_kv_grid(const std::vector<KeyValue>& lines, std::size_t width);
-// The title is markup: whoever passes data escapes it.
 Gtk::Label* raster_section(const std::string& title);
-void attach_grid_column_header(Gtk::Grid& grid, int row, const std::vector<std::string>& titles);
-Gtk::Box* create_ispf_column_header(const std::vector<ColumnTitle>& columns);
-
-// Installs the look of text tables, once a run.
-void register_ispf_css();
 
 }  // namespace ui::utils

@@ -1,131 +1,135 @@
 #include "ui/kit/record_list.h"
 
 #include <cmath>
+#include <numeric>
 
-namespace ui::record_list {
+namespace ui::kit {
+namespace {
 
-RowList::RowList() : Gtk::Box(Gtk::Orientation::VERTICAL) {
-  notice_.set_halign(Gtk::Align::START);
-  notice_.set_wrap();
-  notice_.set_margin(4);
-  notice_.set_visible(false);
+struct Extent {
+  int least = 0, natural = 0;
+};
 
+Extent measured(const Gtk::Widget& widget, Gtk::Orientation orientation) {
+  Extent extent;
+  int baseline = 0;
+  widget.measure(orientation, -1, extent.least, extent.natural, baseline, baseline);
+  return extent;
+}
+
+}  // namespace
+
+RowList::RowList() {
   // The heading stays while the rows scroll up and down, and moves with them to the side.
   heading_.set_policy(Gtk::PolicyType::EXTERNAL, Gtk::PolicyType::NEVER);
-  heading_.set_hadjustment(scrolled_.get_hadjustment());
+  heading_.set_hadjustment(Gtk::Adjustment::create(0, 0, 0));
+  scrolled_.get_hadjustment()->signal_value_changed().connect(sigc::track_object(
+      [this] { heading_.get_hadjustment()->set_value(scrolled_.get_hadjustment()->get_value()); }, *this));
+  titles_.add_css_class("record-titles");
   heading_.set_child(titles_);
   heading_.set_can_focus(false);  // else it holds the Tab key back from the rows
-
+  body_.prepend(heading_);
   scrolled_.set_child(sheet_);
-  scrolled_.set_expand();
-  scrolled_.get_vadjustment()->signal_value_changed().connect(sigc::mem_fun(*this, &RowList::follow_scrolling));
-  for (const auto& scroll : {scrolled_.get_hadjustment(), scrolled_.get_vadjustment()})
-    scroll->signal_changed().connect(sigc::track_object(
-        [this] {
-          Glib::signal_idle().connect_once(sigc::mem_fun(*this, &RowList::follow_layout), Glib::PRIORITY_HIGH_IDLE);
-        },
-        *this));
-
-  append(notice_);
-  append(heading_);
-  append(scrolled_);
 }
 
-void keep_small(Gtk::Label& label) {
-  label.set_single_line_mode();
-  label.set_ellipsize(Pango::EllipsizeMode::END);
-  label.set_max_width_chars(50);
-}
-
-void RowList::show_notice(const std::string& text, const std::string& css_class) {
-  refill(0, nowhere);
-  notice_.set_css_classes({css_class});
-  notice_.set_text(text);
-  notice_.set_visible();
-  heading_.set_visible(false);
-  scrolled_.set_visible(false);
-}
-
-void RowList::add_title(const std::string& title) {
-  auto& label = *Gtk::make_managed<Gtk::Label>(title);
+void RowList::add_cells(const std::string& title, MakeCell make_cell, float alignment) {
+  auto& label = make<Gtk::Label>(title);
   label.add_css_class("ispf-col-header");
-  label.set_xalign(0);
+  label.set_xalign(alignment);
   titles_.append(label);
-  widths_.push_back(Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL));
-  widths_.back()->add_widget(label);
+  columns_.push_back({std::move(make_cell), Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL)});
+  columns_.back().width->add_widget(label);
+  widest_.push_back(0);
 }
 
-void RowList::refill(std::size_t count, std::size_t chosen, bool in_sight) {
-  notice_.set_visible(false);
-  heading_.set_visible();
-  scrolled_.set_visible();
+Label& RowList::cell_text(int characters, float alignment) {
+  Label& label = mono({}).one_line(characters);
+  label.set_xalign(alignment);
+  label.set_hexpand();
+  label.set_has_tooltip();
+  label.signal_query_tooltip().connect(
+      [&label](int, int, bool, const Glib::RefPtr<Gtk::Tooltip>& tooltip) {
+        tooltip->set_text(label.get_text());
+        return label.get_layout()->is_ellipsized();
+      },
+      false);
+  return label;
+}
 
-  if (rows_.empty()) add_row();
-  rows_[0]->set_visible();
-  int natural = 0, baseline = 0;
-  rows_[0]->measure(Gtk::Orientation::VERTICAL, -1, row_height_, natural, baseline, baseline);
-  row_height_ = std::max(row_height_, 1);
-  count_ = count;
-  sheet_.set_size_request(-1, static_cast<int>(count) * row_height_);
+void RowList::rows_changed() {
+  if (count_ == 0 && rows_.empty()) return;
+  if (rows_.empty()) {
+    add_row();
+    row_height_ = std::max(measured(*rows_[0], Gtk::Orientation::VERTICAL).least, 1);
+  }
+  const int height = static_cast<int>(count_) * row_height_;
+  sheet_.set_size_request(-1, height);
   for (Row* row : rows_) row->place = nowhere;
-  chosen_ = chosen;
+  set_rows_height(height);
   const auto scroll = scrolled_.get_vadjustment();
-  scroll->set_upper(std::max(static_cast<double>(count) * row_height_, scroll->get_page_size()));
   scroll->set_value(std::min(scroll->get_value(), scroll->get_upper() - scroll->get_page_size()));
-  const double top = static_cast<double>(chosen) * row_height_;
-  if (in_sight) scroll->clamp_page(top, top + row_height_);
+  place_rows();
+}
+
+void RowList::bring_into_sight(std::size_t place) {
+  const double top = static_cast<double>(place) * row_height_;
+  scrolled_.get_vadjustment()->clamp_page(top, top + row_height_);
   place_rows();
 }
 
 void RowList::add_row() {
-  auto& row = *Gtk::make_managed<Row>();
-  row.add_css_class("record-row");
-  row.cells = make_cells();
-  for (std::size_t column = 0; column < row.cells.size(); ++column) {
-    auto& width = *Gtk::make_managed<Gtk::Box>();
-    width.append(*row.cells[column]);
-    widths_[column]->add_widget(width);
-    row.append(width);
+  auto& line = make<Row>();
+  line.add_css_class("record-row");
+  for (const Column& each : columns_) {
+    Cell cell = each.make_cell(line.place);
+    line.fills.push_back(std::move(cell.fill));
+    Gtk::Box& width = row({cell.widget});
+    width.set_hexpand(false);
+    each.width->add_widget(width);
+    line.append(width);
   }
-  const auto focus = Gtk::EventControllerFocus::create();
-  focus->signal_enter().connect([this, &row] { choose(row.place); });
-  row.add_controller(focus);
-  sheet_.put(row, 0, 0);
-  rows_.push_back(&row);
-}
-
-void RowList::follow_scrolling() {
-  // Laying out a window may scroll, too. Rows must not change just then; `follow_layout` comes right after.
-  const auto scroll = scrolled_.get_vadjustment();
-  if (scroll->get_page_size() == page_size_ && scroll->get_upper() == upper_) place_rows();
-}
-
-void RowList::follow_layout() {
-  page_size_ = scrolled_.get_vadjustment()->get_page_size();
-  upper_ = scrolled_.get_vadjustment()->get_upper();
-  place_rows();
+  watch_row(line, line.place);
+  sheet_.put(line, 0, 0);
+  rows_.push_back(&line);
 }
 
 void RowList::place_rows() {
   if (rows_.empty()) return;
-  const auto scroll = scrolled_.get_vadjustment();
-  const auto first = static_cast<std::size_t>(scroll->get_value() / row_height_);
-  // A list that was never laid out is at most as high as its window.
-  const auto* window = dynamic_cast<Gtk::Widget*>(get_root());
-  const double height = page_size_ == 0 && window ? window->get_height() : scroll->get_page_size();
-  const auto on_screen = static_cast<std::size_t>(height / row_height_) + 2;
-  while (rows_.size() < on_screen) add_row();
+  const auto first = static_cast<std::size_t>(scrolled_.get_vadjustment()->get_value() / row_height_);
+  const auto on_screen = static_cast<std::size_t>(height_in_sight() / row_height_) + 2;
+  while (rows_.size() < std::min(on_screen, count_)) add_row();
   for (Row* row : rows_)
     row->set_size_request(static_cast<int>(scrolled_.get_hadjustment()->get_page_size()), row_height_);
   // A record keeps its row for as long as it is in sight.
   for (std::size_t place = first; place < first + rows_.size(); ++place) show_in(*rows_[place % rows_.size()], place);
-  choose(chosen_);
+  mark_rows();
   keep_focus();
-  // A column is as wide as the widest text that came by, so that nothing jumps from side to side while it scrolls.
+  size_columns();
+  set_rows_height(static_cast<int>(count_) * row_height_);
+}
+
+void RowList::size_columns() {
+  // A column wants to be as wide as the widest text that came by, so that nothing jumps from side to side while it
+  // scrolls.
+  std::vector<int> least;
   for (Gtk::Widget* title = titles_.get_first_child(); title; title = title->get_next_sibling()) {
-    int width = 0, natural = 0, baseline = 0;
-    title->measure(Gtk::Orientation::HORIZONTAL, -1, width, natural, baseline, baseline);
-    title->set_size_request(natural, -1);
+    title->set_size_request(-1, -1);
+    const Extent width = measured(*title, Gtk::Orientation::HORIZONTAL);
+    int& widest = widest_[least.size()];
+    widest = std::max(widest, width.natural);
+    constexpr int still_readable = 110;
+    least.push_back(std::max(width.least, std::min(widest, still_readable)));
+  }
+  // What is left over is shared out. What is lacking, the columns of long texts give up.
+  const int room = static_cast<int>(scrolled_.get_hadjustment()->get_page_size());
+  const int wanted = std::reduce(widest_.begin(), widest_.end()), needed = std::reduce(least.begin(), least.end());
+  std::size_t place = 0;
+  for (Gtk::Widget* title = titles_.get_first_child(); title; title = title->get_next_sibling(), ++place) {
+    const int spare = widest_[place] - least[place];
+    title->set_size_request(room >= wanted  ? widest_[place] + (room - wanted) / static_cast<int>(least.size())
+                            : room > needed ? least[place] + spare * (room - needed) / (wanted - needed)
+                                            : least[place],
+                            -1);
   }
 }
 
@@ -135,25 +139,21 @@ void RowList::show_in(Row& row, std::size_t place) {
   if (row.place == place) return;
   row.place = there ? place : nowhere;
   if (!there) return;
-  fill_cells(row);
+  for (const auto& fill_cell : row.fills) fill_cell();
   sheet_.move(row, 0, static_cast<double>(place) * row_height_);
 }
 
-void RowList::choose(std::size_t place) {
-  chosen_ = place;
-  for (Row* row : rows_) {
-    if (row->place == chosen_ && chosen_ != nowhere)
-      row->set_state_flags(Gtk::StateFlags::SELECTED, false);
-    else
-      row->unset_state_flags(Gtk::StateFlags::SELECTED);
-  }
+void RowList::mark_rows() {
+  for (Row* row : rows_) mark(*row, row->place);
 }
 
 void RowList::keep_focus() {
   Gtk::Widget* focus = get_root() ? get_root()->get_focus() : nullptr;
   if (!focus || count_ == 0) return;
-  const auto holder = std::find_if(rows_.begin(), rows_.end(), [&](Row* row) { return focus->is_ancestor(*row); });
+  const auto holder =
+      std::find_if(rows_.begin(), rows_.end(), [&](Row* row) { return focus == row || focus->is_ancestor(*row); });
   if (holder == rows_.end() || (*holder)->place == chosen_) return;
+  if (selectable_) return hold_keyboard();
 
   // Where the chosen record is gone or out of sight, the keyboard goes to the next one that can be seen.
   const auto scroll = scrolled_.get_vadjustment();
@@ -166,4 +166,4 @@ void RowList::keep_focus() {
   choose(place);
 }
 
-}  // namespace ui::record_list
+}  // namespace ui::kit

@@ -1,128 +1,135 @@
 #pragma once
 
-#include <algorithm>
-#include <cstddef>
-#include <cstdint>
 #include <functional>
-#include <optional>
 #include <string>
-#include <utility>
 #include <vector>
 
-#include <gtkmm.h>
+#include "ui/kit/list.h"
+#include "ui/kit/page.h"
 
-#include "ui/kit/labels.h"
-
-// Lists of records in columns, for pages that may have thousands of them.
-namespace ui::record_list {
+namespace ui::kit {
 
 // Rows of one height under a heading, of which only those on the screen exist: a row that scrolls out of sight shows
 // the next record that comes into it. A Gtk::ColumnView keeps two hundred rows of widgets, and to fill those takes
 // longer than a person waits for the next letter in a search field.
-class RowList : public Gtk::Box {
- public:
-  // A line of text in place of the rows.
-  void show_notice(const std::string& text, const std::string& css_class = "ispf-data-row");
-  void scroll_to_top() { scrolled_.get_vadjustment()->set_value(0); }
-
+class RowList : public List {
  protected:
-  static constexpr std::size_t nowhere = static_cast<std::size_t>(-1);
-
-  struct Row : Gtk::Box {
-    std::size_t place = nowhere;  // of the record that it shows
-    std::vector<Gtk::Widget*> cells;
+  // One row's cell of a column, and how it comes to show the record at the row's place.
+  struct Cell {
+    Gtk::Widget& widget;
+    std::function<void()> fill;
   };
+  using MakeCell = std::function<Cell(const std::size_t& place)>;
 
   RowList();
-  void add_title(const std::string& title);
-  // Shows other records. `chosen` is the place where the chosen one stands now; it may ask to be seen.
-  void refill(std::size_t count, std::size_t chosen, bool in_sight = false);
-  // The record on whose row somebody works. The keyboard focus stays with it.
-  std::size_t chosen() const { return chosen_; }
-
-  virtual std::vector<Gtk::Widget*> make_cells() = 0;
-  virtual void fill_cells(const Row& row) = 0;
+  void add_cells(const std::string& title, MakeCell make_cell, float alignment = 0);
+  static Label& cell_text(int characters, float alignment);
 
  private:
-  void add_row();
-  void follow_scrolling();
-  void follow_layout();
-  void place_rows();
-  void show_in(Row& row, std::size_t place);
-  void choose(std::size_t place);
-  void keep_focus();
-
-  std::size_t count_ = 0, chosen_ = nowhere;
-  int row_height_ = 1;
-  double page_size_ = 0, upper_ = 0;  // of the last layout
-  std::vector<Row*> rows_;
-  std::vector<Glib::RefPtr<Gtk::SizeGroup>> widths_;
-  Gtk::Label notice_;
-  Gtk::Box titles_;
-  Gtk::Fixed sheet_;
-  Gtk::ScrolledWindow heading_, scrolled_;
-};
-
-// For the labels in cells: whatever was pasted into a record, its row is as high as the others, and the next column
-// stays on the screen.
-void keep_small(Gtk::Label& label);
-
-// A text that can be selected and copied.
-template <class Record>
-class TextCell : public Gtk::Label {
- public:
-  explicit TextCell(std::string Record::*text) : text_(text) {
-    add_css_class("ispf-data-row");
-    set_xalign(0);
-    keep_small(*this);
-    utils::mache_kopierbar(*this);
-  }
-  void show_record(const Record& record) { set_text(record.*text_); }
-
- private:
-  std::string Record::*text_;
-};
-
-// The list for one kind of record, which has an `id`. Pages fill it again after every change: it keeps its place and
-// the chosen record, or turns to the one that was just stored.
-template <class Record>
-class RecordList : public RowList {
- public:
-  // A cell is a widget with `show_record(const Record&)`. Each row makes its own from these arguments.
-  template <class Cell, class... Arguments>
-  void add_column(const std::string& title, const Arguments&... arguments) {
-    add_title(title);
-    columns_.push_back({[arguments...]() -> Gtk::Widget* { return Gtk::make_managed<Cell>(arguments...); },
-                        [](Gtk::Widget& cell, const Record& record) { static_cast<Cell&>(cell).show_record(record); }});
-  }
-
-  void show_records(std::vector<Record> records, std::optional<std::int64_t> stored = {}) {
-    const auto id = stored || chosen() >= records_.size() ? stored : std::optional<std::int64_t>(records_[chosen()].id);
-    records_ = std::move(records);
-    const auto found =
-        std::find_if(records_.begin(), records_.end(), [&](const Record& record) { return record.id == id; });
-    const bool there = found != records_.end();
-    refill(records_.size(), there ? static_cast<std::size_t>(found - records_.begin()) : nowhere, stored && there);
-  }
-
- private:
+  struct Row : Gtk::Box {
+    std::size_t place = nowhere;  // of the record that it shows
+    std::vector<std::function<void()>> fills;
+  };
   struct Column {
-    std::function<Gtk::Widget*()> make;
-    std::function<void(Gtk::Widget&, const Record&)> fill;
+    MakeCell make_cell;
+    Glib::RefPtr<Gtk::SizeGroup> width;
   };
 
-  std::vector<Gtk::Widget*> make_cells() override {
-    std::vector<Gtk::Widget*> cells;
-    for (const Column& column : columns_) cells.push_back(column.make());
-    return cells;
-  }
-  void fill_cells(const Row& row) override {
-    for (std::size_t column = 0; column < columns_.size(); ++column)
-      columns_[column].fill(*row.cells[column], records_[row.place]);
-  }
+  void rows_changed() override;
+  void bring_into_sight(std::size_t place) override;
+  void place_rows() override;
+  void mark_rows() override;
+  void add_row();
+  void show_in(Row& row, std::size_t place);
+  void size_columns();
+  void keep_focus();
 
+  int row_height_ = 1;
   std::vector<Column> columns_;
-  std::vector<Record> records_;
+  std::vector<int> widest_;  // of each column
+  std::vector<Row*> rows_;
+  Gtk::Box titles_;
+  Gtk::Fixed sheet_;
+  Gtk::ScrolledWindow heading_;
 };
 
-}  // namespace ui::record_list
+// A table. Its columns come from functions or members of the record:
+//   list_.add_text("NAME", &Payer::name);
+//   list_.add_text("STATUS", [](const Invoice& invoice) { return tag(color_of(invoice), as_str(invoice.status)); });
+// What a handler gets is a copy, so it may fill the list again.
+template <class Record>
+class RecordList : public Records<Record, RowList> {
+ public:
+  using Shown = std::function<Text(const Record&)>;
+  using Work = std::function<void(const Record&)>;
+  struct Action {
+    // Without a condition, it is offered for every record.
+    Action(std::string name, Work task, std::function<bool(const Record&)> condition = nullptr)
+        : text(std::move(name)), work(std::move(task)), offered(std::move(condition)) {}
+    std::string text;
+    Work work;
+    std::function<bool(const Record&)> offered;
+  };
+
+  // One line of at most that many characters; a longer text is whole in its tooltip.
+  void add_text(const std::string& title, Shown shown, int characters = 50) {
+    add_label(title, std::move(shown), characters, 0);
+  }
+  void add_number(const std::string& title, Shown shown) { add_label(title, std::move(shown), 20, 1); }
+
+  void add_link(const std::string& title, Shown shown, Work work) {
+    add_pressed(title, std::move(shown), [work](Gtk::Widget&, Record record) { work(record); });
+  }
+  // A link that opens the row menu.
+  void add_menu(const std::string& title, Shown shown, std::vector<Action> actions) {
+    add_pressed(title, std::move(shown), [this, actions](Gtk::Widget& at, Record record) {
+      std::vector<MenuEntry> entries;
+      for (const Action& action : actions)
+        if (!action.offered || action.offered(record))
+          entries.push_back({action.text, [work = action.work, record] { work(record); }});
+      this->open_menu(at, entries);
+    });
+  }
+  void add_buttons(const std::string& title, std::vector<Action> actions) {
+    this->add_cells(title, [this, actions](const std::size_t& place) {
+      Items buttons;
+      for (const Action& action : actions)
+        buttons.push_back(button(action.text, [this, &place, work = action.work] { work(Record(at(place))); }));
+      return Cell{row(buttons, Gap::tight), [this, &place, actions, buttons] {
+                    for (std::size_t each = 0; each < actions.size(); ++each)
+                      buttons[each].widget->set_visible(!actions[each].offered || actions[each].offered(at(place)));
+                  }};
+    });
+  }
+  // Any other cell is a widget with `show_record(const Record&)`. Each row makes its own from these arguments.
+  template <class Widget, class... Arguments>
+  void add_column(const std::string& title, const Arguments&... arguments) {
+    this->add_cells(title, [this, arguments...](const std::size_t& place) {
+      Widget& widget = make<Widget>(arguments...);
+      return Cell{widget, [this, &place, &widget] { widget.show_record(at(place)); }};
+    });
+  }
+
+ private:
+  using Cell = RowList::Cell;
+
+  const Record& at(std::size_t place) const { return this->records()[place]; }
+
+  void add_label(const std::string& title, Shown shown, int characters, float alignment) {
+    const auto make_cell = [=, this](const std::size_t& place) {
+      Label& label = this->cell_text(characters, alignment);
+      return Cell{label, [this, &place, &label, shown] { label.set(shown(at(place))); }};
+    };
+    this->add_cells(title, make_cell, alignment);
+  }
+
+  void add_pressed(const std::string& title, Shown shown, std::function<void(Gtk::Widget&, Record)> pressed) {
+    this->add_cells(title, [=, this](const std::size_t& place) {
+      Gtk::Button& made = link_button({}, {});
+      made.signal_clicked().connect([this, &place, &made, pressed] { pressed(made, at(place)); });
+      return Cell{made, [this, &place, &made, shown] { static_cast<Label*>(made.get_child())->set(shown(at(place))); }};
+    });
+  }
+};
+
+}  // namespace ui::kit

@@ -1,8 +1,13 @@
 #include "ui/kit/windows.h"
 
+#include <algorithm>
+#include <memory>
+
 #include <sqlite3.h>
 
-#include "ui/kit/labels.h"
+#include "ui/kit/fields.h"
+
+using namespace ui::kit;
 
 namespace ui::windows {
 namespace {
@@ -14,6 +19,49 @@ Gtk::Window* active_window() {
         window && window->is_active())
       return window.get();
   return nullptr;
+}
+
+Gtk::Window* window_of(Gtk::Widget* owner) { return owner ? dynamic_cast<Gtk::Window*>(owner->get_root()) : nullptr; }
+
+Gtk::MessageDialog* make_message(Gtk::Widget* owner, const std::string& title, const std::string& text) {
+  // One of the two may be a report, which would push the button off the screen.
+  const auto is_long = [](const std::string& part) {
+    return part.size() > 1500 || std::ranges::count(part, '\n') > 16;
+  };
+  auto* message = new Gtk::MessageDialog(is_long(title) ? "" : markup::readable(title), false, Gtk::MessageType::INFO,
+                                         Gtk::ButtonsType::NONE, true);
+  if (is_long(title) || is_long(text)) {
+    auto& report = *Gtk::make_managed<Output>(18);
+    report.view().set_monospace(false);
+    report.set_size_request(640, -1);
+    report.set(is_long(title) ? title + "\n\n" + text : text);
+    message->get_message_area()->append(report);
+  } else if (!text.empty()) {
+    message->set_secondary_text(markup::readable(text));
+  }
+  // On its own, it keeps the program running until it was read.
+  if (Gtk::Window* parent = window_of(owner))
+    message->set_transient_for(*parent);
+  else
+    message->set_application(std::dynamic_pointer_cast<Gtk::Application>(Gio::Application::get_default()));
+  return message;
+}
+
+// Entries of every kind have the property, though no class in common.
+void accept_on_enter(Gtk::Widget& widget) {
+  constexpr char property[] = "activates-default";
+  if (dynamic_cast<Gtk::Editable*>(&widget) &&
+      g_object_class_find_property(G_OBJECT_GET_CLASS(widget.gobj()), property))
+    return widget.set_property(property, true);
+  for (Gtk::Widget* child = widget.get_first_child(); child; child = child->get_next_sibling()) accept_on_enter(*child);
+}
+
+// The database speaks in its own short words; "FOREIGN KEY constraint failed" tells nobody anything.
+std::string sentence_of(const base::Error& error) {
+  if (error.code == 0) return error.text;
+  if (error.code == SQLITE_CONSTRAINT_FOREIGNKEY)
+    return "Nicht gespeichert: Wozu dieser Eintrag gehört, wurde inzwischen gelöscht.";
+  return "Nicht gespeichert: " + error.text;
 }
 
 }  // namespace
@@ -46,67 +94,94 @@ void present(Gtk::Window* window) {
   window->present();
 }
 
-void show_message(Gtk::Window* parent, const std::string& title, const std::string& text) {
-  auto* message = new Gtk::MessageDialog(title, false, Gtk::MessageType::INFO, Gtk::ButtonsType::OK, true);
-  // On its own, it keeps the program running until it was read.
-  if (parent)
-    message->set_transient_for(*parent);
-  else
-    message->set_application(std::dynamic_pointer_cast<Gtk::Application>(Gio::Application::get_default()));
-  message->set_secondary_text(text);
+void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text, const std::string& button) {
+  Gtk::MessageDialog* message = make_message(owner, title, text);
+  message->set_focus(*message->add_button(button, Gtk::ResponseType::OK));
   message->signal_response().connect([message](int) { message->close(); });
   present(message);
 }
 
-void ask_to_delete(Gtk::Window* parent, const std::string& question, sigc::slot<void()> work,
-                   const std::string& detail) {
-  auto* dialog = new Gtk::MessageDialog(question, false, Gtk::MessageType::QUESTION, Gtk::ButtonsType::NONE, true);
-  if (parent) dialog->set_transient_for(*parent);
-  dialog->set_secondary_text(detail);
-  dialog->add_button("Cancel", Gtk::ResponseType::CANCEL);
-  dialog->add_button("OK", Gtk::ResponseType::OK);
-  dialog->signal_response().connect([dialog, work = std::move(work)](int answer) {
-    dialog->close();
+void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
+  Gtk::MessageDialog* message = make_message(owner, question.text, question.detail);
+  message->set_focus(*message->add_button(question.no, Gtk::ResponseType::CANCEL));
+  message->add_button(question.yes, Gtk::ResponseType::OK);
+  message->signal_response().connect([message, work = std::move(work)](int answer) {
+    message->close();
     if (answer == Gtk::ResponseType::OK) work();
   });
-  present(dialog);
+  present(message);
 }
 
-void show_not_deleted(Gtk::Window* parent, const base::Error& error, const std::string& references) {
+void ask_to_delete(Gtk::Widget* owner, const std::string& question, sigc::slot<void()> work) {
+  ask(owner, {question, "Diese Aktion kann nicht rückgängig gemacht werden."}, std::move(work));
+}
+
+void show_not_deleted(Gtk::Widget* owner, const base::Error& error, const std::string& references) {
   if (error.code == SQLITE_CONSTRAINT_FOREIGNKEY)
-    show_message(parent, "Fehler beim Löschen: " + references, error.text);
+    show_message(owner, "Fehler beim Löschen: " + references, error.text);
   else
-    show_message(parent, "Fehler beim Löschen: " + error.text);
+    show_message(owner, "Fehler beim Löschen: " + error.text);
 }
 
-FormWindow::FormWindow(Gtk::Window* parent, const std::string& title, const std::string& accept_text) {
-  set_title(title);
+void choose_file(Gtk::Widget* owner, const FileRequest& request, sigc::slot<void(const std::filesystem::path&)> work) {
+  using Kind = FileRequest::Kind;
+  using Action = Gtk::FileChooser::Action;
+  const auto [action, accept] = request.kind == Kind::open   ? std::pair(Action::OPEN, "Öffnen")
+                                : request.kind == Kind::save ? std::pair(Action::SAVE, "Speichern")
+                                                             : std::pair(Action::SELECT_FOLDER, "Auswählen");
+  // GTK does not hold a chooser while it is open, so its own handler does.
+  const auto held = std::make_shared<Glib::RefPtr<Gtk::FileChooserNative>>(Gtk::FileChooserNative::create(
+      request.title, action, request.accept.empty() ? accept : request.accept, "Abbrechen"));
+  Gtk::FileChooserNative& chooser = **held;
+  chooser.set_modal();
+  if (Gtk::Window* parent = window_of(owner)) chooser.set_transient_for(*parent);
+  if (request.kind == Kind::save) chooser.set_current_name(request.name);
+  for (const FileRequest::Filter& wanted : request.filters) {
+    const auto filter = Gtk::FileFilter::create();
+    filter->set_name(wanted.name);
+    for (const std::string& pattern : wanted.patterns) filter->add_pattern(pattern);
+    chooser.add_filter(filter);
+  }
+  chooser.signal_response().connect([held, work = std::move(work)](int answer) {
+    const auto file = answer == Gtk::ResponseType::ACCEPT ? (*held)->get_file() : nullptr;
+    Glib::signal_idle().connect_once([held] { held->reset(); });
+    if (file) work(file->get_path());
+  });
+  chooser.show();
+}
+
+Dialog::Dialog(Gtk::Widget* owner, const std::string& title, Size size) : content_(&column({})), buttons_(row({})) {
+  set_title(markup::readable(title));
   set_modal();
-  if (parent) set_transient_for(*parent);
+  set_default_size(size.width, size.height);
+  if (Gtk::Window* parent = window_of(owner)) set_transient_for(*parent);
+  buttons_.set_halign(Gtk::Align::END);
+  Gtk::Box& all = column({status_, size.height > 0 ? scrolled(content_) : tall(content_), buttons_}, Gap::wide);
+  all.set_margin(static_cast<int>(Gap::wide));
+  set_child(all);
+}
 
-  auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 10);
-  content.set_margin(12);
-  error_.add_css_class("hud-error-label");
-  error_.set_wrap();
-  error_.set_xalign(0);
-  error_.set_visible(false);
-  fields_.set_vexpand();
+Button& Dialog::close_button(const std::string& text) { return button(text, sigc::mem_fun(*this, &Dialog::close)); }
 
-  auto& buttons = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
-  buttons.set_halign(Gtk::Align::END);
-  auto& cancel = *Gtk::make_managed<Gtk::Button>("Abbrechen");
-  cancel.signal_clicked().connect(sigc::mem_fun(*this, &FormWindow::close));
-  auto& save = *Gtk::make_managed<Gtk::Button>(accept_text);
-  save.add_css_class("suggested-action");
-  save.signal_clicked().connect(sigc::mem_fun(*this, &FormWindow::accept));
+FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept_text, Size size)
+    : Dialog(owner, title, size) {
+  Button& save = button(accept_text, on(&FormWindow::accept)).suggested();
+  add_buttons({close_button("Abbrechen"), save});
   set_default_widget(save);
-  buttons.append(cancel);
-  buttons.append(save);
+}
 
-  content.append(error_);
-  content.append(fields_);
-  content.append(buttons);
-  set_child(content);
+void FormWindow::add_fields(const std::vector<std::pair<std::string, Item>>& fields) {
+  for (const auto& [name, field] : fields) add({captioned_above(name, field)});
+}
+
+void FormWindow::add_row(const std::vector<std::pair<std::string, Item>>& fields) {
+  Gtk::Box& beside = row({});
+  for (const auto& [name, field] : fields) {
+    Gtk::Box& one = captioned_above(name, field);
+    one.set_hexpand(field.widget->get_halign() == Gtk::Align::FILL);
+    beside.append(one);
+  }
+  add({beside});
 }
 
 void FormWindow::add_page(const std::string& name, const std::string& title) {
@@ -115,71 +190,22 @@ void FormWindow::add_page(const std::string& name, const std::string& title) {
     pages_->set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT);
     auto& switcher = *Gtk::make_managed<Gtk::StackSwitcher>();
     switcher.set_stack(*pages_);
-    switcher.set_halign(Gtk::Align::CENTER);
-    fields_.append(switcher);
-    fields_.append(*pages_);
+    add({centered(switcher), tall(pages_)});
   }
-  page_ = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 6);
-  page_->set_margin_top(12);
-  auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
-  scrolled.set_expand();
-  scrolled.set_overlay_scrolling(false);  // it would lie on the ends of the fields
-  scrolled.set_child(*page_);
-  pages_->add(scrolled, name, title);
+  content_ = &column({});
+  pages_->add(scrolled(content_), name, title);
 }
 
-void FormWindow::add_heading(const std::string& text) {
-  auto& heading = *Gtk::make_managed<Gtk::Label>();
-  heading.set_markup("<span weight='bold' size='large'>" + utils::escape_markup(text) + "</span>");
-  heading.set_halign(Gtk::Align::START);
-  heading.set_margin_top(12);
-  heading.set_margin_bottom(4);
-  page_->append(heading);
-}
-
-void FormWindow::add_field(const std::string& caption, Gtk::Widget& field) {
-  auto& label = *Gtk::make_managed<Gtk::Label>(caption);
-  label.set_halign(Gtk::Align::START);
-  label.set_mnemonic_widget(field);
-  page_->append(label);
-  page_->append(field);
-  accept_on_enter(field);
-}
-
-void FormWindow::add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>& captioned) {
-  auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 6);
-  for (const auto& [caption, field] : captioned) {
-    auto& label = *Gtk::make_managed<Gtk::Label>(caption);
-    label.set_xalign(0);
-    label.set_width_chars(9);  // as wide as "Nachname", so that the rows of a form stand in line
-    label.set_mnemonic_widget(*field);
-    field->set_hexpand();
-    row.append(label);
-    row.append(*field);
-    accept_on_enter(*field);
-  }
-  page_->append(row);
-}
-
-void FormWindow::accept_on_enter(Gtk::Widget& field) {
-  // Entries of every kind have the property, though no class in common.
-  constexpr char property[] = "activates-default";
-  if (!pages_ && g_object_class_find_property(G_OBJECT_GET_CLASS(field.gobj()), property))
-    field.set_property(property, true);
+void FormWindow::on_show() {
+  if (!pages_) accept_on_enter(*this);
+  Dialog::on_show();
 }
 
 void FormWindow::accept() {
-  if (const auto outcome = store(); !outcome) {
-    const base::Error& error = outcome.error();
-    // The database speaks in its own short words; "FOREIGN KEY constraint failed" tells nobody anything.
-    if (error.code == 0)
-      error_.set_text(error.text);
-    else if (error.code == SQLITE_CONSTRAINT_FOREIGNKEY)
-      error_.set_text("Nicht gespeichert: Wozu dieser Eintrag gehört, wurde inzwischen gelöscht.");
-    else
-      error_.set_text("Nicht gespeichert: " + error.text);
-    error_.set_visible();
-    return;
+  try {
+    base::take(store());
+  } catch (const base::Failure& failure) {
+    return status_.failed(sentence_of(failure.error()));
   }
   close();
   stored_.emit();

@@ -1,13 +1,16 @@
 #pragma once
 
+#include <filesystem>
 #include <string>
 #include <utility>
-
-#include <gtkmm.h>
+#include <vector>
 
 #include "base/result.h"
+#include "ui/kit/handlers.h"
+#include "ui/kit/status_line.h"
 
-// Windows beside the main window: messages, questions and forms.
+// Windows beside the main window: messages, questions, file choosers and forms. Each stands over the window of its
+// `owner`, which is any widget: a page passes `this`.
 namespace ui::windows {
 
 // Shows a window that owns itself and goes once it is closed, whichever way. A modal one closes on Escape.
@@ -21,49 +24,92 @@ Window& open(Arguments&&... arguments) {
 
 void close_on_escape(Gtk::Window& window);
 
-void show_message(Gtk::Window* parent, const std::string& title, const std::string& text = "");
+// A text of many lines scrolls.
+void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text = "",
+                  const std::string& button = "OK");
 
-// The question before something is deleted for good. The work is done only after "OK".
-void ask_to_delete(Gtk::Window* parent, const std::string& question, sigc::slot<void()> work,
-                   const std::string& detail = "Diese Aktion kann nicht rückgängig gemacht werden.");
+struct Question {
+  std::string text;
+  std::string detail = {};
+  std::string yes = "OK";
+  std::string no = "Cancel";
+};
+
+// The work is done only after "yes".
+void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work);
+// The question before something is deleted for good.
+void ask_to_delete(Gtk::Widget* owner, const std::string& question, sigc::slot<void()> work);
 
 // Says why it is still there. `references` tells what the database may have kept it for.
-void show_not_deleted(Gtk::Window* parent, const base::Error& error,
+void show_not_deleted(Gtk::Widget* owner, const base::Error& error,
                       const std::string& references = "Andere Einträge gehören noch dazu.");
+
+struct FileRequest {
+  enum class Kind { open, save, folder };
+  struct Filter {
+    std::string name;
+    std::vector<std::string> patterns;  // "*.pdf"
+  };
+
+  Kind kind;
+  std::string title;
+  std::string name = {};  // what a file to be saved is offered as
+  std::vector<Filter> filters = {};
+  std::string accept = {};  // in place of the usual word on the button
+};
+
+// Nothing is called where the person cancels.
+void choose_file(Gtk::Widget* owner, const FileRequest& request, sigc::slot<void(const std::filesystem::path&)> work);
+
+// With a height, what it holds scrolls; without, it is as high as that.
+struct Size {
+  int width = 440;
+  int height = -1;
+};
+
+// A modal window with a column of its own things above a row of buttons.
+class Dialog : public Gtk::Window, public kit::Handlers {
+ public:
+  Dialog(Gtk::Widget* owner, const std::string& title, Size size = {});
+
+  void add(const kit::Items& items) { kit::append_to(*content_, items); }
+  void add_buttons(const kit::Items& buttons) { kit::append_to(buttons_, buttons); }
+  kit::Button& close_button(const std::string& text = "Schließen");
+
+ protected:
+  kit::StatusLine status_;  // above everything, so that it is seen
+  Gtk::Box* content_;
+
+ private:
+  Gtk::Box& buttons_;
+};
 
 // A form. Its accept button stores first and closes only when that succeeded; otherwise the form says why and keeps the
 // input. Every other way of closing stores nothing. Enter accepts it too, unless there are more pages to fill in.
-class FormWindow : public Gtk::Window {
+class FormWindow : public Dialog {
  public:
-  FormWindow(Gtk::Window* parent, const std::string& title, const std::string& accept = "Speichern");
+  FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept = "Speichern", Size size = {});
 
   // After the form was stored and closed: the place to fill a list again.
   sigc::signal<void()>& signal_stored() { return stored_; }
 
  protected:
-  // Writes what was entered. An error's text appears above the fields, so it must read as a sentence.
+  // Writes what was entered. An error's text appears above the fields, so it must read as a sentence; the database's
+  // own words get one around them. `take(field_.value())` ends it with the field's refusal.
   virtual base::Result<> store() = 0;
 
-  // Where fields go: the page that was added last, or the form itself.
-  Gtk::Box& fields() { return *page_; }
-
-  // A large form has several pages, with buttons above them that lead to each.
+  // Captions with their fields below them.
+  void add_fields(const std::vector<std::pair<std::string, kit::Item>>& fields);
+  // Several of those beside each other.
+  void add_row(const std::vector<std::pair<std::string, kit::Item>>& fields);
+  // A large form has several pages, with buttons above them that lead to each. What is added goes to the last.
   void add_page(const std::string& name, const std::string& title);
-  void add_heading(const std::string& text);
-
-  // A caption with its field below, as forms have them.
-  void add_field(const std::string& caption, Gtk::Widget& field);
-  // Several captions with their fields beside each other.
-  void add_row(const std::vector<std::pair<std::string, Gtk::Widget*>>& captioned);
 
  private:
-  void accept_on_enter(Gtk::Widget& field);
+  void on_show() override;
   void accept();
 
-  Gtk::Box fields_{Gtk::Orientation::VERTICAL, 6};
-  Gtk::Box* page_ = &fields_;
   Gtk::Stack* pages_ = nullptr;
-  Gtk::Label error_;
   sigc::signal<void()> stored_;
 };
 

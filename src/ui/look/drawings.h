@@ -18,6 +18,18 @@ inline const std::string cross =
     icons::svg(R"(<circle cx="12" cy="12" r="11" fill="#c62828"/>)"
                R"(<path d="M8 8l8 8M16 8l-8 8" stroke="#fff" stroke-width="2.6" stroke-linecap="round"/>)");
 
+inline const std::string printer =
+    icons::svg(R"(<path fill="currentColor" d="M6 2h12v5H6zM2 8h20v9h-4v-4H6v4H2z"/>)"
+               R"(<path fill="#fff" d="M7 14h10v8H7z"/><circle cx="18.5" cy="10.5" r="1" fill="#fff"/>)");
+inline const std::string dot = icons::svg(R"(<circle cx="12" cy="12" r="9" fill="currentColor"/>)");
+inline const std::string pencil = icons::svg(R"(<path d="M4 20l1-4L16.5 4.5a2 2 0 0 1 3 3L8 19z" fill="currentColor"/>)"
+                                             R"(<path d="M14.5 6.5l3 3" stroke="#fff" stroke-width="1.4"/>)");
+inline const std::string waste_bin =
+    icons::svg(R"(<path d="M5 7h14l-1 13a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2z" fill="currentColor"/>)"
+               R"(<path d="M4 7h16" stroke="currentColor" stroke-width="2" stroke-linecap="round"/>)"
+               R"(<rect x="9" y="4" width="6" height="3" rx="1" fill="currentColor"/>)"
+               R"(<path d="M10 11v6M14 11v6" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)");
+
 inline std::string padlock(bool closed) {
   return icons::svg(
       std::string(R"(<rect x="5" y="10" width="14" height="11" rx="2" fill="currentColor"/><path d=")") +

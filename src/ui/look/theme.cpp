@@ -30,6 +30,11 @@ std::string mixed(const Gdk::RGBA& color, float with, float share) {
 
 }  // namespace
 
+bool is_dark() {
+  const auto settings = Gtk::Settings::get_default();
+  return settings && settings->property_gtk_application_prefer_dark_theme();
+}
+
 double contrast(const Gdk::RGBA& one, const Gdk::RGBA& other) {
   const auto [darker, lighter] = std::minmax({luminance(one), luminance(other)});
   return (lighter + 0.05) / (darker + 0.05);
@@ -37,9 +42,8 @@ double contrast(const Gdk::RGBA& one, const Gdk::RGBA& other) {
 
 std::string legible(const std::string& color) {
   Gdk::RGBA given;
-  const auto settings = Gtk::Settings::get_default();
-  if (!settings || !given.set(color)) return color;
-  const bool dark = settings->property_gtk_application_prefer_dark_theme();
+  if (!given.set(color)) return color;
+  const bool dark = is_dark();
   const Gdk::RGBA ground(dark ? "#111622" : "#fafafa");
   std::string shown = color;
   for (float share = 0.02F; contrast(Gdk::RGBA(shown), ground) < 4.5; share += 0.02F)
@@ -49,7 +53,7 @@ std::string legible(const std::string& color) {
 
 void install_base_stylesheet() {
   const auto provider = Gtk::CssProvider::create();
-  provider->load_from_data(styles::base);
+  provider->load_from_data(std::string(styles::base) + styles::text_tables);
   add_to_display(provider);
   // Most labels can be selected. The focus, on its way through a page, must not do it.
   if (const auto settings = Gtk::Settings::get_default()) settings->property_gtk_label_select_on_focus() = false;

@@ -11,6 +11,8 @@ namespace ui::theme {
 // Installs the stylesheet that both looks share, once a run.
 void install_base_stylesheet();
 
+bool is_dark();
+
 // From 1, which nobody can read, to 21; text wants 4.5.
 double contrast(const Gdk::RGBA& one, const Gdk::RGBA& other);
 // A colour for markup or an icon, as much lighter or darker as it takes to read it on the pages of the look in use.

@@ -1,16 +1,13 @@
 #include "ui/pages/dashboard.h"
 
-#include <string>
-
-#include <fmt/format.h>
-
+#include "ui/kit/hover.h"
+#include "ui/kit/images.h"
+#include "ui/kit/kit.h"
 #include "ui/look/icons.h"
 #include "ui/shared/patient_chooser.h"
 #include "ui/shared/profile_chooser.h"
-#include "ui/kit/hover.h"
-#include "ui/kit/images.h"
-#include "ui/kit/labels.h"
 
+using namespace ui::kit;
 using app_state::AppState;
 
 namespace ui::dashboard {
@@ -47,119 +44,33 @@ constexpr QuickAction quick_actions[] = {
      R"(<path d="M8 11h8M8 14.5h8M8 18h5" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)"},
 };
 
-Gtk::Label* line(const std::string& markup) {
-  auto* label = Gtk::make_managed<Gtk::Label>();
-  label->set_markup(markup);
-  label->set_halign(Gtk::Align::START);
-  label->set_xalign(0);
-  label->set_wrap();
-  return label;
+Item contact_block() {
+  using namespace contact;
+  return column({row({text(bold("Sponsor:")), text(bold(sponsor))}), text(small(description)), text(small(area)),
+                 text(small(address)), text(small(telephone)), styled(text(small(mail)), "mail-address"),
+                 text(small(bold("Technischer Support:"))), styled(text(small(support_mail)), "mail-address")},
+                Gap::tight);
 }
 
-Gtk::Label* mail_line(const char* address) {
-  Gtk::Label* label = line(fmt::format("<small>{}</small>", address));
-  label->add_css_class("mail-address");
-  return label;
-}
-
-class Dashboard : public Gtk::Box {
+class Dashboard : public Page {
  public:
-  Dashboard(const AppState& state, const sidebar::SidebarButtons& buttons)
-      : Gtk::Box(Gtk::Orientation::VERTICAL), state_(state) {
-    set_margin_start(8);
-    set_margin_end(8);
-    set_margin_bottom(12);
-    add_brand();
-    add_controls(buttons);
-    auto& separator = *Gtk::make_managed<Gtk::Separator>();
-    separator.set_margin_top(4);
-    separator.set_margin_bottom(4);
-    append(separator);
-    add_contact();
-    add_picture();
-  }
-
- private:
-  void add_brand() {
-    auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 12);
-    row.set_halign(Gtk::Align::CENTER);
-    row.set_margin_top(8);
-    row.set_margin_bottom(6);
-    row.append(*utils::load_logo_image(80));
-    row.append(*utils::brand_label(65536));
-    append(row);
-  }
-
-  void add_controls(const sidebar::SidebarButtons& buttons) {
-    auto& profile = *Gtk::make_managed<Gtk::Button>();
-    auto& profile_name = *Gtk::make_managed<Gtk::Label>("Ansichtsprofil");
-    profile.set_child(profile_name);
-    profile.set_valign(Gtk::Align::START);
-    profile.set_margin_top(4);
-    state_.register_ansicht_label(profile_name);
-    profile_chooser::attach(profile, buttons, state_);
-
-    auto& patient = *Gtk::make_managed<Gtk::Button>("GlobalPatient");
-    patient.set_valign(Gtk::Align::START);
-    patient.set_margin_top(4);
-    dynamic_cast<Gtk::Label&>(*patient.get_child()).set_ellipsize(Pango::EllipsizeMode::END);
-    state_.register_dashboard_global_patient_button(patient);
-    patient_chooser::attach(patient, state_);
-
-    auto& actions = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 12);
-    actions.set_halign(Gtk::Align::CENTER);
-    actions.set_margin_top(4);
-    for (const QuickAction& action : quick_actions)
-      if (state_.may_open(action.page)) actions.append(*action_button(action));
-
-    auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
-    row.set_margin_top(2);
-    row.set_margin_bottom(12);
-    row.append(profile);
-    row.append(patient);
-    row.append(actions);
-    append(row);
-  }
-
-  Gtk::Button* action_button(const QuickAction& action) {
-    auto* button = Gtk::make_managed<Gtk::Button>();
-    button->set_child(*icons::icon_label(icons::svg(action.shapes), 16, "#e0e0e0", action.label));
-    button->signal_clicked().connect([state = state_, page = action.page] { state.navigate(page); });
-    return button;
-  }
-
-  void add_contact() {
-    auto& heading = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
-    heading.set_halign(Gtk::Align::START);
-    heading.append(*line("<b>Sponsor:</b>"));
-    heading.append(*line(fmt::format("<span size='medium' weight='bold'>{}</span>", contact::sponsor)));
-
-    auto& block = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 5);
-    block.set_halign(Gtk::Align::CENTER);
-    block.append(heading);
-    for (const char* text : {contact::description, contact::area, contact::address, contact::telephone})
-      block.append(*line(fmt::format("<small>{}</small>", text)));
-    block.append(*mail_line(contact::mail));
-    block.append(*line("<small><b>Technischer Support:</b></small>"));
-    block.append(*mail_line(contact::support_mail));
-    append(block);
-  }
-
-  void add_picture() {
+  explicit Dashboard(const AppState& state) {
+    Items controls = {profile_chooser::profile_button(state), patient_chooser::global_patient_button(state)};
+    for (const QuickAction& action : quick_actions) {
+      if (!state.may_open(action.page)) continue;
+      Button& shortcut = button("", [state, page = action.page] { state.navigate(page); });
+      shortcut.set_child(*icons::icon_label(icons::svg(action.shapes), 16, "#e0e0e0", action.label));
+      controls.push_back(shortcut);
+    }
     Gtk::Image* picture = utils::load_image("picture/Kestrowandelin-front-page.png", 400);
-    if (!picture) return;
-    Gtk::Overlay& shown = *utils::setup_image_glitch_overlay(*picture);
-    shown.set_halign(Gtk::Align::CENTER);
-    append(shown);
+    add({centered(row({utils::load_logo_image(80), utils::brand_label(65536)}, Gap::wide)), centered(row(controls)),
+         separator(), centered(contact_block()),
+         picture ? &centered(utils::setup_image_glitch_overlay(*picture)) : nullptr});
   }
-
-  const AppState state_;
 };
 
 }  // namespace
 
-Gtk::Widget* create_dashboard_page(const AppState& state, const sidebar::SidebarButtons& buttons) {
-  return Gtk::make_managed<Dashboard>(state, buttons);
-}
+Page* create_dashboard_page(const AppState& state) { return &make<Dashboard>(state); }
 
 }  // namespace ui::dashboard

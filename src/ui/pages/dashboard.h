@@ -1,13 +1,11 @@
 #pragma once
 
-#include <gtkmm.h>
-
 #include "app_state.h"
-#include "ui/shell/sidebar.h"
+#include "ui/kit/page.h"
 
 namespace ui::dashboard {
 
 // The start page: what people begin their day with.
-Gtk::Widget* create_dashboard_page(const app_state::AppState& state, const sidebar::SidebarButtons& buttons);
+kit::Page* create_dashboard_page(const app_state::AppState& state);
 
 }  // namespace ui::dashboard

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <gtkmm.h>
-
 #include "app_state.h"
+#include "ui/kit/page.h"
 
 namespace ui::documentation {
 
-// Where staff record the services that they performed for a patient. Invoices are made of these.
-Gtk::Widget* create_documentation_page(const app_state::AppState& state);
+// The services that were performed for a patient.
+kit::Page* create_documentation_page(const app_state::AppState& state);
 
 }  // namespace ui::documentation

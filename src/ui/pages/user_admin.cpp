@@ -1,17 +1,15 @@
 #include "ui/pages/user_admin.h"
 
-#include <fmt/format.h>
 #include <sqlite3.h>
 
 #include "base/text.h"
 #include "business/auth.h"
+#include "db/user_db.h"
+#include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
-#include "ui/look/icons.h"
 #include "ui/shared/qr_code.h"
-#include "ui/look/theme.h"
-#include "ui/kit/labels.h"
-#include "ui/kit/windows.h"
 
+using namespace ui::kit;
 using app_state::AppState;
 using db::user_db::UserDb;
 using UserRole = models::user::Role;  // GTK widgets have a Role of their own
@@ -20,374 +18,202 @@ using models::user::User;
 namespace ui::user_admin {
 namespace {
 
-const std::string dot = icons::svg(R"(<circle cx="12" cy="12" r="9" fill="currentColor"/>)");
-const std::string pencil = icons::svg(R"(<path d="M4 20l1-4L16.5 4.5a2 2 0 0 1 3 3L8 19z" fill="currentColor"/>)"
-                                      R"(<path d="M14.5 6.5l3 3" stroke="#fff" stroke-width="1.4"/>)");
-const std::string waste_bin =
-    icons::svg(R"(<path d="M5 7h14l-1 13a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2z" fill="currentColor"/>)"
-               R"(<path d="M4 7h16" stroke="currentColor" stroke-width="2" stroke-linecap="round"/>)"
-               R"(<rect x="9" y="4" width="6" height="3" rx="1" fill="currentColor"/>)"
-               R"(<path d="M10 11v6M14 11v6" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)");
-
-// What the database says, for a person who typed a name.
-base::Error readable(base::Error error) {
-  if (error.code == SQLITE_CONSTRAINT_UNIQUE) error.text = "Diesen Benutzernamen gibt es schon.";
-  return error;
-}
-
-template <class Value>
-base::Result<Value> readable(base::Result<Value> outcome) {
-  return std::move(outcome).map_error([](base::Error error) { return readable(std::move(error)); });
-}
+constexpr char deleted_meanwhile[] = "Dieser Benutzer wurde inzwischen gelöscht.";
 
 // What the forms for a new and for an existing account share.
-class AccountForm : public windows::FormWindow {
+class AccountForm : public FormWindow {
  protected:
-  AccountForm(const AppState& state, const std::string& title, const std::string& accept)
-      : FormWindow(state.get_window(), title, accept), state_(state) {
-    add_field("Benutzername:", username_);
-    add_field("Anzeigename:", display_name_);
-    username_.set_placeholder_text("maria.muster");
-    display_name_.set_placeholder_text("Maria Muster");
+  AccountForm(Gtk::Widget* owner, const std::string& title, const std::string& accept, windows::Size size = {})
+      : FormWindow(owner, title, accept, size) {
+    add_fields({{"Benutzername:", username_}, {"Anzeigename:", display_name_}});
   }
 
-  void add_separator() {
-    auto& line = *Gtk::make_managed<Gtk::Separator>();
-    line.set_margin_top(4);
-    fields().append(line);
-  }
-
-  Gtk::Label& add_caption(const std::string& text) {
-    auto& label = *Gtk::make_managed<Gtk::Label>(text);
-    label.set_halign(Gtk::Align::START);
-    fields().append(label);
-    return label;
-  }
-
-  void add_switch(const std::string& caption, Gtk::Switch& control, bool on) {
-    auto& row = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
-    auto& label = *Gtk::make_managed<Gtk::Label>(caption);
-    label.set_mnemonic_widget(control);
-    control.set_active(on);
-    control.set_valign(Gtk::Align::CENTER);
-    row.append(label);
-    row.append(control);
-    fields().append(row);
-  }
-
-  void add_roles(const std::vector<UserRole>& given) {
-    add_caption("Rollen:");
+  Item roles(const AppState& state, const std::vector<UserRole>& given) {
     // Whoever is no administrator can make nobody one.
-    const bool may_make_administrators = !state_.get_current_user() || state_.is_current_user_admin();
+    const bool may_make_administrators = !state.get_current_user() || state.is_current_user_admin();
+    Items checks = {text("Rollen:")};
     // Where the roles cannot be read, those of the account remain: storing the form must not take them away.
-    for (const UserRole& role :
-         state_.with_user_db([](const UserDb& users) { return users.get_all_roles(); }).value_or(given)) {
-      auto& check = *Gtk::make_managed<Gtk::CheckButton>(role.display_name);
-      check.set_halign(Gtk::Align::START);
-      check.set_active(std::find(given.begin(), given.end(), role) != given.end());
+    for (const UserRole& role : with_store(&UserDb::get_all_roles).value_or(given)) {
+      auto& check = make<Check>(role.display_name);
+      check.set(std::ranges::find(given, role) != given.end());
       check.set_sensitive(role.name != "admin" || may_make_administrators);
-      fields().append(check);
+      checks.push_back(check);
       roles_.emplace_back(role.id, &check);
     }
+    return column(checks, Gap::none);
   }
 
-  void add_password(const std::string& caption, const std::string& placeholder) {
-    add_field(caption, password_);
-    password_.property_placeholder_text() = placeholder;
-    password_.set_show_peek_icon();
-  }
-
-  base::Result<> check_names() const {
-    if (username_.get_text().empty() || display_name_.get_text().empty())
-      return base::fail("Benutzername und Anzeigename sind Pflichtfelder.");
-    return {};
+  Item password(const std::string& caption, const std::string& placeholder) {
+    password_.set_placeholder_text(placeholder);
+    return captioned_above(caption, password_.secret());
   }
 
   std::vector<std::int64_t> chosen_roles() const {
     std::vector<std::int64_t> ids;
     for (const auto& [id, check] : roles_)
-      if (check->get_active()) ids.push_back(id);
+      if (check->value()) ids.push_back(id);
     return ids;
   }
 
-  AppState state_;
-  Gtk::Entry username_, display_name_;
-  Gtk::PasswordEntry password_;
+  virtual Result<> store_account(UserDb& users) = 0;
+
+  TextField username_{"maria.muster"}, display_name_{"Maria Muster"}, password_;
 
  private:
-  std::vector<std::pair<std::int64_t, Gtk::CheckButton*>> roles_;
+  Result<> store() override {
+    if (username_.typed().empty() || display_name_.typed().empty())
+      return fail("Benutzername und Anzeigename sind Pflichtfelder.");
+    const auto outcome = with_store<UserDb>([this](UserDb& users) { return store_account(users); });
+    if (!outcome && outcome.error().code == SQLITE_CONSTRAINT_UNIQUE)
+      return fail("Diesen Benutzernamen gibt es schon.");
+    return outcome;
+  }
+
+  std::vector<std::pair<std::int64_t, Check*>> roles_;
 };
 
 class CreateForm : public AccountForm {
  public:
-  explicit CreateForm(const AppState& state) : AccountForm(state, "Neuen Benutzer anlegen", "Anlegen") {
-    set_default_size(400, -1);
-    add_roles({});
-    add_separator();
-    add_password("Passwort (optional – leer lassen für Login ohne Passwort):", "Passwort");
+  CreateForm(Gtk::Widget* owner, const AppState& state) : AccountForm(owner, "Neuen Benutzer anlegen", "Anlegen") {
+    add({roles(state, {}), separator(),
+         password("Passwort (optional – leer lassen für Login ohne Passwort):", "Passwort")});
   }
 
  private:
-  base::Result<> store() override {
-    if (auto named = check_names(); !named) return named;
+  Result<> store_account(UserDb& users) override {
     std::optional<std::string> hash, salt;
-    if (const std::string password = password_.get_text(); !password.empty()) {
+    if (!password_.typed().empty()) {
       salt = business::auth::generate_salt();
-      hash = business::auth::hash_password(password, *salt);
+      hash = business::auth::hash_password(password_.typed(), *salt);
     }
-    return readable(state_.with_user_db([&](UserDb& users) {
-             return users.create_user(username_.get_text(), display_name_.get_text(), hash, salt, chosen_roles(), false,
-                                      {});
-           }))
-        .map([](std::int64_t) {});
+    return stored(users.create_user(username_.typed(), display_name_.typed(), hash, salt, chosen_roles(), false, {}));
   }
 };
-
-constexpr char deleted_meanwhile[] = "Dieser Benutzer wurde inzwischen gelöscht.";
 
 class EditForm : public AccountForm {
  public:
-  EditForm(const AppState& state, const User& user, sigc::slot<void()> changed)
-      : AccountForm(state, "Benutzer bearbeiten – " + user.display_name, "Speichern"),
-        id_(user.id),
+  EditForm(Gtk::Widget* owner, const AppState& state, const User& user, sigc::slot<void()> changed)
+      : AccountForm(owner, "Benutzer bearbeiten – " + user.display_name, "Speichern", {560, 740}),
         changed_(std::move(changed)) {
-    set_default_size(420, -1);
-    username_.set_text(user.username);
-    display_name_.set_text(user.display_name);
-    add_switch("Aktiv:", active_, user.is_active);
-    add_separator();
-    add_roles(user.roles);
-    add_separator();
-    add_caption("").set_markup("<span weight='bold' size='small'>P2P-Synchronisation</span>");
-    add_switch("Sync erlaubt:", sync_, user.sync_enabled);
-    add_token(user);
-    add_separator();
-    add_password("Neues Passwort (leer lassen = nicht ändern):", "Neues Passwort eingeben");
-    add_button(fields(), "Passwort entfernen (Login ohne Passwort)", &EditForm::clear_password);
-    fields().append(notice_);
-    notice_.set_wrap();
-    notice_.set_visible(false);
+    username_.set(user.username);
+    display_name_.set(user.display_name);
+    active_.set(user.is_active);
+    show_token(user);
+    add({captioned("Aktiv:", active_), separator(), roles(state, user.roles), separator(),
+         heading("P2P-Synchronisation"), captioned("Sync erlaubt:", sync_), token_,
+         row({button("Token generieren", on(&EditForm::generate_token)),
+              button("Token entfernen", on(&EditForm::clear_token)), button("Kopieren", on(&EditForm::copy_token)),
+              button("QR-Code", on(&EditForm::show_qr))}),
+         separator(), password("Neues Passwort (leer lassen = nicht ändern):", "Neues Passwort eingeben"),
+         button("Passwort entfernen (Login ohne Passwort)", on(&EditForm::clear_password))});
   }
 
  private:
-  void add_button(Gtk::Box& place, const std::string& text, void (EditForm::*action)()) {
-    auto& button = *Gtk::make_managed<Gtk::Button>(text);
-    button.set_halign(Gtk::Align::START);
-    button.signal_clicked().connect(sigc::mem_fun(*this, action));
-    place.append(button);
-  }
-
-  void add_token(const User& user) {
-    token_label_.set_halign(Gtk::Align::START);
-    token_label_.set_margin_start(8);
-    token_label_.set_wrap();
-    token_label_.set_wrap_mode(Pango::WrapMode::WORD_CHAR);
-    fields().append(token_label_);
-    utils::mache_kopierbar(token_label_);
-    show_token(user);
-    auto& buttons = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
-    buttons.set_margin_start(8);
-    add_button(buttons, "Token generieren", &EditForm::generate_token);
-    add_button(buttons, "Token entfernen", &EditForm::clear_token);
-    add_button(buttons, "Kopieren", &EditForm::copy_token);
-    add_button(buttons, "QR-Code", &EditForm::show_qr);
-    fields().append(buttons);
-  }
-
   void show_token(const User& user) {
-    name_ = user.display_name;
-    token_ = user.sync_token.value_or("");
-    sync_.set_active(user.sync_enabled);
-    if (token_.empty()) {
-      token_label_.set_text("Kein Sync-Token (klicken Sie auf Token generieren)");
-      token_label_.remove_css_class("qr-token");
-    } else {
-      token_label_.set_text(token_);
-      token_label_.add_css_class("qr-token");
-    }
+    user_ = user;
+    if (user_.sync_token == "") user_.sync_token.reset();
+    sync_.set(user.sync_enabled);
+    token_.set(user_.sync_token.value_or("Kein Sync-Token (klicken Sie auf Token generieren)"));
+    token_.set_css_classes({user_.sync_token ? "qr-token" : "dim-label"});
   }
 
-  void notify(const std::string& text) {
-    notice_.set_text(text);
-    notice_.set_visible();
-  }
-
-  // Writes at once, whatever becomes of the form, and shows what is stored afterwards.
-  bool write(const std::function<base::Result<>(UserDb&)>& change) {
-    const auto written = state_.with_user_db(change);
-    const auto user = state_.with_user_db([&](const UserDb& users) { return users.get_user_by_id(id_); });
-    const bool gone = user && !*user;
-    if (!written)
-      notify("Nicht gespeichert: " + written.error().text);
-    else if (gone)
-      notify(deleted_meanwhile);
+  // Some buttons write at once, whatever becomes of the form. It then shows what is stored.
+  void show_written(const Result<>& written, const char* success = "") {
+    const auto user = with_store(&UserDb::get_user_by_id, user_.id);
+    if (status_.report(written, success, "Nicht gespeichert: ") && user && !*user) status_.failed(deleted_meanwhile);
     if (user && *user) show_token(**user);
     changed_();
-    return written && !gone;
   }
 
   void generate_token() {
-    write([&](UserDb& users) { return users.set_sync_token(id_, business::auth::generate_user_sync_token()); });
+    show_written(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
   }
-  void clear_token() {
-    write([&](UserDb& users) { return users.clear_sync_token(id_); });
-  }
-  void clear_password() {
-    if (write([&](UserDb& users) { return users.clear_password(id_); })) notify("Passwort wurde entfernt");
-  }
+  void clear_token() { show_written(with_store(&UserDb::clear_sync_token, user_.id)); }
+  void clear_password() { show_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt"); }
   void copy_token() {
-    if (!token_.empty()) get_clipboard()->set_text(token_);
+    if (user_.sync_token) get_clipboard()->set_text(*user_.sync_token);
   }
   void show_qr() {
-    if (!token_.empty()) qr_code::show_user_token_qr(token_, name_);
+    if (user_.sync_token) qr_code::show_user_token_qr(*user_.sync_token, user_.display_name);
   }
 
-  base::Result<> store() override {
-    if (auto named = check_names(); !named) return named;
-    return readable(state_.with_user_db([&](UserDb& users) -> base::Result<> {
-      const auto known = users.get_user_by_id(id_);
-      if (!known) return tl::unexpected(known.error());
-      if (!*known) return base::fail(deleted_meanwhile);
-      auto updated = users.update_user(id_, username_.get_text(), display_name_.get_text(), active_.get_active(),
-                                       chosen_roles(), sync_.get_active());
-      const std::string password = password_.get_text();
-      if (!updated || password.empty()) return updated;
-      const std::string salt = business::auth::generate_salt();
-      return users.set_password(id_, business::auth::hash_password(password, salt), salt);
-    }));
+  Result<> store_account(UserDb& users) override {
+    if (!take(users.get_user_by_id(user_.id))) return fail(deleted_meanwhile);
+    const auto updated = users.update_user(user_.id, username_.typed(), display_name_.typed(), active_.value(),
+                                           chosen_roles(), sync_.value());
+    if (!updated || password_.typed().empty()) return updated;
+    const std::string salt = business::auth::generate_salt();
+    return users.set_password(user_.id, business::auth::hash_password(password_.typed(), salt), salt);
   }
 
-  std::int64_t id_;
+  User user_;  // as stored
   sigc::slot<void()> changed_;
-  std::string name_, token_;  // as stored
-  Gtk::Switch active_, sync_;
-  Gtk::Label token_label_, notice_;
+  Switch active_, sync_;
+  Label token_;
 };
 
-class UserAdminPage : public Gtk::Box {
+class UserAdminPage : public Page {
  public:
-  explicit UserAdminPage(const AppState& state) : Gtk::Box(Gtk::Orientation::VERTICAL, 8), state_(state) {
-    set_margin(16);
-    auto& title = *utils::page_title("Benutzerverwaltung");
-    auto& description =
-        *Gtk::make_managed<Gtk::Label>("Benutzer anlegen, bearbeiten, Rollen zuweisen und Passwörter verwalten.");
-    description.set_halign(Gtk::Align::CENTER);
-    description.set_wrap();
-    description.set_max_width_chars(80);
-    auto& line = *Gtk::make_managed<Gtk::Separator>();
-    line.set_margin_top(8);
-    line.set_margin_bottom(8);
-    auto& create = *Gtk::make_managed<Gtk::Button>("Neuen Benutzer anlegen");
-    create.set_halign(Gtk::Align::START);
-    create.signal_clicked().connect([this] { windows::open<CreateForm>(state_).signal_stored().connect(refill()); });
-    list_.set_margin_top(8);
-    list_.set_selection_mode(Gtk::SelectionMode::NONE);
-    auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
-    scrolled.set_vexpand();
-    scrolled.set_child(list_);
-    auto& refresh = *Gtk::make_managed<Gtk::Button>("Aktualisieren");
-    refresh.set_halign(Gtk::Align::START);
-    refresh.signal_clicked().connect(refill());
-    for (Gtk::Widget* widget :
-         std::initializer_list<Gtk::Widget*>{&title, &description, &line, &create, &scrolled, &refresh})
-      append(*widget);
-    fill();
-    state_.when_shown("user_admin", refill());
+  explicit UserAdminPage(const AppState& state)
+      : Page("Benutzerverwaltung", "Benutzer anlegen, bearbeiten, Rollen zuweisen und Passwörter verwalten."),
+        state_(state) {
+    add({separator(), button("Neuen Benutzer anlegen", on(&UserAdminPage::create)), users_,
+         button("Aktualisieren", on(&UserAdminPage::refill))});
+  }
+
+  void refill() override {
+    users_.fill(with_store(&UserDb::get_all_users), "Keine Benutzer vorhanden.", "Benutzer nicht lesbar: ");
   }
 
  private:
-  sigc::slot<void()> refill() { return sigc::mem_fun(*this, &UserAdminPage::fill); }
-
-  void fill() {
-    utils::clear_children(list_);
-    const auto users = state_.with_user_db([](const UserDb& store) { return store.get_all_users(); });
-    if (!users) {
-      list_.append(*Gtk::make_managed<Gtk::Label>("Benutzer nicht lesbar: " + users.error().text));
-      return;
-    }
-    for (const User& user : *users) list_.append(*row_of(user));
-  }
-
-  Gtk::Widget* row_of(const User& user) {
-    auto* content = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
-    content->set_margin(4);
-    content->set_margin_start(8);
-    content->set_margin_end(8);
-    content->set_size_request(-1, 48);
+  Item card(const User& user) {
     std::vector<std::string> roles;
     for (const UserRole& role : user.roles) roles.push_back(role.display_name);
-    auto& texts = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL);
-    texts.set_hexpand();
-    texts.set_valign(Gtk::Align::CENTER);
-    const std::string gray = theme::legible("gray");
-    for (const std::string& markup :
-         {fmt::format("<b>{}</b> (<span color='{}'>{}</span>)", utils::escape_markup(user.display_name), gray,
-                      utils::escape_markup(user.username)),
-          fmt::format("<span size='small' color='{}'>Rollen: {}</span>", gray,
-                      roles.empty() ? "keine" : utils::escape_markup(base::text::join(roles, ", ")))}) {
-      auto& label = *Gtk::make_managed<Gtk::Label>();
-      label.set_markup(markup);
-      label.set_halign(Gtk::Align::START);
-      label.set_ellipsize(Pango::EllipsizeMode::END);
-      texts.append(label);
-    }
-    const auto add_icon = [&](const std::string& shape, int size, const char* color, const char* tooltip) {
-      Gtk::Image* icon = icons::icon(shape, size, color);
-      icon->set_tooltip_text(tooltip);
-      content->append(*icon);
-    };
-    add_icon(drawings::person, 22, "#9aa0a8", "");
-    content->append(texts);
-    add_icon(dot, 14, user.is_active ? "#2e7d32" : "#e01b24", user.is_active ? "aktiv" : "nicht aktiv");
-    add_icon(drawings::padlock(user.password_hash.has_value()), 16, "#9aa0a8",
-             user.password_hash ? "mit Passwort" : "ohne Passwort");
-
-    if (!state_.is_current_user_admin()) return content;
-    content->append(*action(pencil, "Bearbeiten", [this, id = user.id] { edit(id); }));
-    // Nobody deletes their own account. In its row, a gap keeps the other icons in their columns.
-    Gtk::Widget& last = state_.get_current_user()->id == user.id
-                            ? *Gtk::make_managed<Gtk::Box>()
-                            : *action(waste_bin, "Löschen", [this, user] { ask_to_delete(user); });
-    last_column_->add_widget(last);
-    content->append(last);
-    return content;
+    Gtk::Box& shown =
+        row({icons::icon(drawings::person, 22, "#9aa0a8"),
+             wide(column({text(rich("<b>{}</b> (<span color='gray'>{}</span>)", user.display_name, user.username)),
+                          hint(small("Rollen: " + (roles.empty() ? "keine" : base::text::join(roles, ", "))))},
+                         Gap::none)),
+             with_tooltip(icons::icon(drawings::dot, 14, user.is_active ? "#2e7d32" : "#e01b24"),
+                          user.is_active ? "aktiv" : "nicht aktiv"),
+             with_tooltip(icons::icon(drawings::padlock(user.password_hash.has_value()), 16, "#9aa0a8"),
+                          user.password_hash ? "mit Passwort" : "ohne Passwort")});
+    if (!state_.is_current_user_admin()) return shown;
+    Gtk::Button& removal = icon_button(drawings::waste_bin, "Löschen", on(&UserAdminPage::ask_to_remove, user));
+    removal.set_sensitive(state_.get_current_user()->id != user.id);  // nobody deletes their own account
+    append_to(shown, {icon_button(drawings::pencil, "Bearbeiten", on(&UserAdminPage::edit, user.id)), removal});
+    return shown;
   }
 
-  static Gtk::Widget* action(const std::string& shape, const char* name, sigc::slot<void()> work) {
-    Gtk::Button* button = icons::icon_button(shape, 16, "#9aa0a8", name);
-    button->set_valign(Gtk::Align::CENTER);
-    button->signal_clicked().connect(std::move(work));
-    return button;
-  }
+  void create() { windows::open<CreateForm>(this, state_).signal_stored().connect(on(&UserAdminPage::refill)); }
 
   void edit(std::int64_t id) {
-    const auto user = state_.with_user_db([&](const UserDb& users) { return users.get_user_by_id(id); });
-    if (user && *user) {
-      windows::open<EditForm>(state_, **user, refill()).signal_stored().connect(refill());
-    } else {
-      windows::show_message(state_.get_window(), "Benutzer nicht gefunden", user ? "" : user.error().text);
-      fill();
+    const auto user = with_store(&UserDb::get_user_by_id, id);
+    if (!user || !*user) {
+      show_message(this, "Benutzer nicht gefunden", user ? "" : user.error().text);
+      return refill();
     }
+    windows::open<EditForm>(this, state_, **user, on(&UserAdminPage::refill))
+        .signal_stored()
+        .connect(on(&UserAdminPage::refill));
   }
 
-  void ask_to_delete(const User& user) {
-    windows::ask_to_delete(state_.get_window(), fmt::format("Benutzer „{}“ wirklich löschen?", user.display_name),
-                           sigc::bind(sigc::mem_fun(*this, &UserAdminPage::remove), user.id));
+  void ask_to_remove(const User& user) {
+    ask_to_delete(this, fmt::format("Benutzer „{}“ wirklich löschen?", user.display_name),
+                  on(&UserAdminPage::remove, user.id));
   }
 
   void remove(std::int64_t id) {
-    const auto removed = state_.with_user_db([&](UserDb& users) { return users.delete_user(id); });
-    if (!removed) windows::show_not_deleted(state_.get_window(), removed.error());
-    fill();
+    if (const auto removed = with_store(&UserDb::delete_user, id); !removed) show_not_deleted(this, removed.error());
+    refill();
   }
 
   AppState state_;
-  Gtk::ListBox list_;
-  Glib::RefPtr<Gtk::SizeGroup> last_column_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
+  CardList<User> users_{on(&UserAdminPage::card)};
 };
 
 }  // namespace
 
-Gtk::Widget* create_user_admin_page(const AppState& state) { return Gtk::make_managed<UserAdminPage>(state); }
+Page* create_user_admin_page(const AppState& state) { return &make<UserAdminPage>(state); }
 
 }  // namespace ui::user_admin

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <gtkmm.h>
-
 #include "app_state.h"
+#include "ui/kit/page.h"
 
 namespace ui::user_admin {
 
-// The local accounts: everybody who may see the page creates some, administrators change and delete them.
-Gtk::Widget* create_user_admin_page(const app_state::AppState& state);
+// The accounts, with their roles, passwords and tokens.
+kit::Page* create_user_admin_page(const app_state::AppState& state);
 
 }  // namespace ui::user_admin

@@ -1,37 +1,40 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
-#include <vector>
-
-#include <gtkmm.h>
+#include <string>
 
 #include "app_state.h"
+#include "db/patient_db.h"
+#include "ui/kit/fields.h"
 
 namespace ui::patient_drop_down {
 
-// A drop-down of all patients, as pages and forms have them.
-class PatientDropDown : public Gtk::DropDown {
+struct Options {
+  std::string nobody = {};                                                   // a first entry, such as "Alle Patienten"
+  std::function<std::string(const db::patient_db::PatientName&)> name = {};  // "Eva Klein", where it is empty
+};
+
+// A drop-down of all patients. It is empty until it is refilled.
+class PatientDropDown : public kit::Choice<std::optional<std::int64_t>> {
  public:
-  explicit PatientDropDown(const app_state::AppState& state);
+  explicit PatientDropDown(Options options = {}) : options_(std::move(options)) {}
 
-  // Reads the patients again. The selection turns to the global patient; without one it stays.
-  void refill();
+  // Reads the patients again and keeps the selection. Where they cannot be read, it says so in place of their names.
+  base::Result<> refill();
+  // The same, and the selection turns to the global patient, if there is one.
+  base::Result<> refill(const app_state::AppState& state);
+  // Whom somebody chooses here becomes the global patient, and the page is refilled.
+  PatientDropDown& steer(const app_state::AppState& state);
 
-  std::optional<std::int64_t> patient() const;
-  void select(std::optional<std::int64_t> patient);
-
-  // Somebody selected another patient. A refill is no choice.
-  sigc::signal<void()>& signal_chosen() { return chosen_; }
+  std::optional<std::int64_t> patient() const { return chosen().value_or(std::nullopt); }
+  // The patient, or why there is none: the list could not be read, or else this sentence.
+  base::Result<std::int64_t> value(const std::string& none = "Bitte wählen Sie zuerst einen Patienten aus.") const;
 
  private:
-  void notice_selection();
-
-  app_state::AppState state_;
-  std::vector<db::PatientName> patients_;
-  std::optional<std::int64_t> known_;
-  bool refilling_ = false;
-  sigc::signal<void()> chosen_;
+  Options options_;
+  base::Result<> read_;
 };
 
 }  // namespace ui::patient_drop_down

@@ -9,7 +9,6 @@
 
 #include "base/dates.h"
 #include "base/log.h"
-#include "ui/kit/labels.h"
 #include "ui/kit/windows.h"
 
 namespace ui::qr_code {
@@ -40,14 +39,14 @@ void for_each_dark_module(const QRcode& code, Paint&& paint) {
 class QrWindow : public Gtk::Window {
  public:
   QrWindow(const std::string& text, const std::string& title, const std::string& explanation) {
-    set_title(title);
+    set_title(markup::readable(title));
     set_modal();
     set_resizable(false);
     set_default_size(480, 560);
     content_.set_margin(16);
     add_label("")->set_markup(
-        fmt::format("<span size='x-large' weight='bold'>{} – QR-Code</span>", utils::escape_markup(title)));
-    Gtk::Label* explained = add_label(explanation);
+        fmt::format("<span size='x-large' weight='bold'>{} – QR-Code</span>", markup::escaped(title)));
+    Gtk::Label* explained = add_label(markup::readable(explanation));
     explained->set_max_width_chars(50);
     explained->set_justify(Gtk::Justification::CENTER);
     add_picture(text);
@@ -56,7 +55,7 @@ class QrWindow : public Gtk::Window {
     token->set_wrap_mode(Pango::WrapMode::CHAR);
     token->set_max_width_chars(40);
     token->add_css_class("qr-token");
-    token->set_text(text);
+    token->set_text(markup::readable(text));
     add_label("Token durch Berühren markieren und kopieren (Strg+C)")->add_css_class("dim-label");
 
     auto& buttons = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 12);

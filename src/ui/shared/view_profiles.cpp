@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "db/config_db.h"
+#include "models/menu.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
 
@@ -35,7 +35,7 @@ constexpr char globe[] = R"(<g fill="none" stroke="currentColor"><circle cx="12"
                          R"(<path d="M3 12h18M4.5 7h15M4.5 17h15" stroke-width="1.4"/></g>)";
 
 std::vector<std::string> all_but_approvals() {
-  std::vector<std::string> keys = db::config_db::SidebarEntries::all();
+  std::vector<std::string> keys = models::menu::SidebarEntries::all();
   keys.erase(std::remove(keys.begin(), keys.end(), "approvals"), keys.end());
   return keys;
 }

@@ -6,14 +6,13 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/user_db.h"
+#include "db/with_store.h"
+#include "ui/kit/windows.h"
+#include "ui/shared/profile_chooser.h"
 #include "ui/shell/login/login.h"
 #include "ui/shell/pages.h"
 #include "ui/shell/sidebar.h"
-#include "ui/pages/sidebar_config.h"
-#include "ui/kit/labels.h"
-#include "ui/kit/raster.h"
-#include "ui/shared/view_profiles.h"
-#include "ui/kit/windows.h"
 
 using app_state::AppState;
 using models::user::User;
@@ -39,16 +38,16 @@ const User* automatic_user(const std::vector<User>& users) {
 }
 
 // Shows the menu entries of the view profile that was chosen at login, if one was.
-void apply_startup_profile(const sidebar::SidebarButtons& buttons, const AppState& state) {
+void apply_startup_profile(const AppState& state) {
   const auto chosen = state.take_startup_profile();
   for (const view_profiles::ViewProfile& profile : view_profiles::all())
-    if (profile.id == chosen) sidebar_config::apply_sidebar_profile(profile.keys, buttons, state);
+    if (profile.id == chosen) profile_chooser::apply_sidebar_profile(profile, state);
 }
 
 }  // namespace
 
 void start_app(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) {
-  const auto stored = state.with_user_db([](const auto& store) { return store.get_all_users(); });
+  const auto stored = db::with_store(&db::user_db::UserDb::get_all_users);
   if (!stored) {
     // Nobody can tell whether there are passwords, so nobody is let in.
     fmt::print(stderr, "[start_app] Benutzer nicht lesbar: {}\n", stored.error().text);
@@ -90,31 +89,10 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   window->add_css_class("main-window");
   window->maximize();
   state.set_window(*window);
-  window->signal_close_request().connect(
-      [state] {
-        state.unparent_all_popovers();
-        return false;
-      },
-      false);
-  utils::register_ispf_css();
 
-  const sidebar::Sidebar sidebar = sidebar::create_sidebar(state);
-  auto& stack = *Gtk::make_managed<Gtk::Stack>();
+  Gtk::Stack& stack = pages::create_stack(state);
   stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);
-  stack.set_expand();
-  // Else the widest page would push all others out of the window.
-  stack.set_hhomogeneous(false);
-  stack.set_vhomogeneous(false);
-  state.set_stack(stack);
-  for (const pages::Page& page : pages::all()) {
-    Gtk::Widget* widget = pages::create(page, {*window, state, sidebar.buttons});
-    utils::make_labels_selectable(*widget);
-    stack.add(*widget, page.key);
-    const auto entry = sidebar.buttons.entries.find(app_state::menu_key_of(page.key));
-    if (entry != sidebar.buttons.entries.end())
-      entry->second->signal_clicked().connect([state, &page] { state.navigate(page.key); });
-  }
-  sidebar.buttons.logout->signal_clicked().connect([app, state, window] {
+  Gtk::Widget& sidebar = sidebar::create_sidebar(state, [app, state, window] {
     state.clear_current_user();
     window->close();
     start_app(app, state);
@@ -125,16 +103,16 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   scrolled.set_expand();
   scrolled.set_child(stack);
   auto& content = *Gtk::make_managed<Gtk::Box>();
-  content.append(*sidebar.widget);
+  content.append(sidebar);
   content.append(scrolled);
   window->set_child(content);
-  apply_startup_profile(sidebar.buttons, state);
-  state.sync_global_patient_ui();  // the patient outlives a logout
+  state.refresh_current_page();
   // Else the focus begins on the first label of the page, which then looks marked.
-  sidebar.widget->child_focus(Gtk::DirectionType::TAB_FORWARD);
+  sidebar.child_focus(Gtk::DirectionType::TAB_FORWARD);
 
   fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
   windows::present(window);
+  apply_startup_profile(state);
 }
 
 }  // namespace ui::app_window

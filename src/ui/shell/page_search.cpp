@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "ui/shell/pages.h"
-#include "ui/look/theme.h"
 #include "ui/kit/labels.h"
+#include "ui/kit/layout.h"
+#include "ui/shell/pages.h"
 
 using app_state::AppState;
 
@@ -50,7 +50,7 @@ class PageSearch : public Gtk::Popover {
   }
 
   void refill() {
-    utils::clear_children(results_);
+    kit::replace_in(results_, {});
     const Glib::ustring text = search_.get_text().uppercase();
     if (text.empty()) return;
     for (const pages::Page& page : pages::all())
@@ -58,10 +58,8 @@ class PageSearch : public Gtk::Popover {
   }
 
   Gtk::Button* result(const pages::Page& page) {
-    auto& label = *Gtk::make_managed<Gtk::Label>();
-    label.set_markup(utils::escape_markup(page.label) + "  <span foreground='" + theme::legible("#888888") +
-                     "' size='small'>" + utils::escape_markup(page.category) + "</span>");
-    label.set_halign(Gtk::Align::START);
+    auto& label = kit::text(kit::rich("{}  <span color='#888888' size='small'>{}</span>", page.label, page.category));
+    label.set_wrap(false);
     auto* button = Gtk::make_managed<Gtk::Button>();
     button->set_child(label);
     button->set_halign(Gtk::Align::START);
@@ -108,7 +106,7 @@ void open_with_control_f(Gtk::Button& button, Gtk::Popover& popover) {
 
 void attach(Gtk::Button& button, const AppState& state) {
   auto& search = *Gtk::make_managed<PageSearch>(state);
-  utils::attach_popover(button, search, state);
+  utils::attach_popover(button, search);
   open_with_control_f(button, search);
 }
 

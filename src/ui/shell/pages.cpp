@@ -6,93 +6,83 @@
 #include "ui/pages/service_catalog/page.h"
 #include "ui/pages/sidebar_config.h"
 #include "ui/pages/user_admin.h"
-#include "ui/kit/labels.h"
 
 namespace ui::pages {
+namespace {
+
+struct MissingPage : kit::Page {
+  explicit MissingPage(const std::string& title) : Page(title, "Diese Seite gibt es noch nicht.") {}
+};
+
+void show(const Page& page, Gtk::Box& place, const app_state::AppState& state) {
+  if (!place.get_first_child()) place.append(page.create ? *page.create(state) : kit::make<MissingPage>(page.label));
+  static_cast<kit::Page*>(place.get_first_child())->refill();
+}
+
+}  // namespace
 
 const std::vector<Page>& all() {
+  // clang-format off
   static const std::vector<Page> pages = {
-      {"dashboard",
-       "Dashboard",
-       "Übersicht",
-       {},
-       [](const Surroundings& around) { return dashboard::create_dashboard_page(around.state, around.buttons); }},
-      {"analytics", "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
-      {"news", "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
-      {"patients",
-       "Patienten/Kunden",
-       "Stammdaten",
-       {},
-       [](const Surroundings& around) { return patients::create_patients_page(around.window, around.state); }},
-      {"patient_detail", "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
-      {"staff", "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
-      {"payer", "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
-      {"docs",
-       "Pflegedokumentation",
-       "Dokumentation",
-       {"pflegebericht"},
-       [](const Surroundings& around) { return documentation::create_documentation_page(around.state); }},
-      {"reports", "Pflegebericht", "Dokumentation", {"berichte", "report"}},
-      {"sis", "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
-      {"wound", "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
-      {"vital_signs", "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
-      {"medication", "Medikation", "Medikation", {"medikamente", "tabletten"}},
-      {"billing", "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
-      {"dta", "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},
-      {"kassenanbindung",
-       "Kassenanbindung (GKV)",
-       "Abrechnung",
-       {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
-      {"prescriptions", "Rezepte/Verordnungen", "Abrechnung", {}},
-      {"service_catalog",
-       "Leistungskatalog",
-       "Abrechnung",
-       {"leistungskomplexe"},
-       [](const Surroundings& around) { return service_catalog::create_service_catalog_page(around.state); }},
-      {"budget", "Budget-Überwachung", "Abrechnung", {"budget"}},
-      {"quality_management", "Qualitätsmanagement", "Qualität", {}},
-      {"calendar", "Kalender", "Planung", {"termin", "übersicht"}},
-      {"deployment", "Tourenplanung", "Planung", {"route", "einsatzplanung"}},
-      {"dienstplan", "Dienstplan", "Planung", {"schichtplan"}},
-      {"route_optimization", "Routenoptimierung", "Planung", {}},
-      {"beratungsbesuch", "Beratungsbesuch §37.3", "Planung", {}},
-      {"pinnwand", "Pinnwand", "Planung", {}},
-      {"pflegegradantrag", "Pflegegradantrag", "Planung", {}},
-      {"mdk_vorbereitung", "MDK-Vorbereitung", "Planung", {}},
-      {"tasks", "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
-      {"approvals", "Genehmigungen", "Abrechnung", {"antrag", "freigabe", "ki", "agent", "mcp", "prüfung"}},
-      {"inventory", "Inventarliste", "Verwaltung", {"inventar", "geräte", "diebstahl", "seriennummer"}},
-      {"archiving", "Archivierung", "Verwaltung", {}},
-      {"backup", "Backup", "Verwaltung", {}},
-      {"data_export", "Daten-Export", "Verwaltung", {}},
-      {"data_import", "Daten-Import", "Verwaltung", {}},
-      {"settings", "Einstellungen", "Verwaltung", {}},
-      {"sidebar_config",
-       "Menüverwaltung",
-       "Verwaltung",
-       {},
-       [](const Surroundings& around) {
-         return sidebar_config::create_sidebar_config_page(around.state, around.buttons);
-       }},
-      {"sync_config", "Sync-Konfiguration", "Verwaltung", {}},
-      {"site_config", "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
-      {"user_admin",
-       "Benutzerverwaltung",
-       "Verwaltung",
-       {},
-       [](const Surroundings& around) { return user_admin::create_user_admin_page(around.state); }},
-      {"ti", "TI-Anbindung", "Verwaltung", {"telematikinfrastruktur"}},
+      {"dashboard", dashboard::create_dashboard_page, "Dashboard", "Übersicht"},
+      {"analytics", nullptr, "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
+      {"news", nullptr, "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
+      {"patients", patients::create_patients_page, "Patienten/Kunden", "Stammdaten"},
+      {"patient_detail", nullptr, "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
+      {"staff", nullptr, "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
+      {"payer", nullptr, "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
+      {"docs", documentation::create_documentation_page, "Pflegedokumentation", "Dokumentation", {"pflegebericht"}},
+      {"reports", nullptr, "Pflegebericht", "Dokumentation", {"berichte", "report"}},
+      {"sis", nullptr, "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
+      {"wound", nullptr, "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
+      {"vital_signs", nullptr, "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
+      {"medication", nullptr, "Medikation", "Medikation", {"medikamente", "tabletten"}},
+      {"billing", nullptr, "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
+      {"dta", nullptr, "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},
+      {"kassenanbindung", nullptr, "Kassenanbindung (GKV)", "Abrechnung", {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
+      {"prescriptions", nullptr, "Rezepte/Verordnungen", "Abrechnung"},
+      {"service_catalog", service_catalog::create_service_catalog_page, "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
+      {"budget", nullptr, "Budget-Überwachung", "Abrechnung", {"budget"}},
+      {"quality_management", nullptr, "Qualitätsmanagement", "Qualität"},
+      {"calendar", nullptr, "Kalender", "Planung", {"termin", "übersicht"}},
+      {"deployment", nullptr, "Tourenplanung", "Planung", {"route", "einsatzplanung"}},
+      {"dienstplan", nullptr, "Dienstplan", "Planung", {"schichtplan"}},
+      {"route_optimization", nullptr, "Routenoptimierung", "Planung"},
+      {"beratungsbesuch", nullptr, "Beratungsbesuch §37.3", "Planung"},
+      {"pinnwand", nullptr, "Pinnwand", "Planung"},
+      {"pflegegradantrag", nullptr, "Pflegegradantrag", "Planung"},
+      {"mdk_vorbereitung", nullptr, "MDK-Vorbereitung", "Planung"},
+      {"tasks", nullptr, "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
+      {"approvals", nullptr, "Genehmigungen", "Abrechnung", {"antrag", "freigabe", "ki", "agent", "mcp", "prüfung"}},
+      {"inventory", nullptr, "Inventarliste", "Verwaltung", {"inventar", "geräte", "diebstahl", "seriennummer"}},
+      {"archiving", nullptr, "Archivierung", "Verwaltung"},
+      {"backup", nullptr, "Backup", "Verwaltung"},
+      {"data_export", nullptr, "Daten-Export", "Verwaltung"},
+      {"data_import", nullptr, "Daten-Import", "Verwaltung"},
+      {"settings", nullptr, "Einstellungen", "Verwaltung"},
+      {"sidebar_config", sidebar_config::create_sidebar_config_page, "Menüverwaltung", "Verwaltung"},
+      {"sync_config", nullptr, "Sync-Konfiguration", "Verwaltung"},
+      {"site_config", nullptr, "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
+      {"user_admin", user_admin::create_user_admin_page, "Benutzerverwaltung", "Verwaltung"},
+      {"ti", nullptr, "TI-Anbindung", "Verwaltung", {"telematikinfrastruktur"}},
   };
+  // clang-format on
   return pages;
 }
 
-Gtk::Widget* create(const Page& page, const Surroundings& surroundings) {
-  if (page.create) return page.create(surroundings);
-  auto* box = Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 8);
-  box->set_margin(20);
-  box->append(*utils::page_title(page.label));
-  box->append(*Gtk::make_managed<Gtk::Label>("Diese Seite gibt es noch nicht."));
-  return box;
+Gtk::Stack& create_stack(const app_state::AppState& state) {
+  auto& stack = kit::make<Gtk::Stack>();
+  stack.set_expand();
+  // Else the widest page would push all others out of the window.
+  stack.set_hhomogeneous(false);
+  stack.set_vhomogeneous(false);
+  for (const Page& page : all()) {
+    Gtk::Box& place = kit::column({});
+    stack.add(place, page.key);
+    state.when_shown(page.key, sigc::track_object([&page, &place, state] { show(page, place, state); }, place));
+  }
+  state.set_stack(stack);
+  return stack;
 }
 
 }  // namespace ui::pages

@@ -1,35 +1,25 @@
 #pragma once
 
-#include <functional>
 #include <string>
 #include <vector>
 
-#include <gtkmm.h>
-
 #include "app_state.h"
-#include "ui/shell/sidebar.h"
+#include "ui/kit/page.h"
 
 namespace ui::pages {
 
-// What a page is made from. The window is the parent of its dialogs.
-struct Surroundings {
-  Gtk::Window& window;
-  const app_state::AppState& state;
-  const sidebar::SidebarButtons& buttons;
-};
-
 struct Page {
-  std::string key;    // its name in the main window's stack
-  std::string label;  // how the page search calls it
+  std::string key;                                   // its name in the main window's stack
+  kit::Page* (*create)(const app_state::AppState&);  // null where the page is not built yet
+  std::string label;                                 // how the page search calls it
   std::string category;
-  std::vector<std::string> synonyms;                             // other words that people look for, in lower case
-  std::function<Gtk::Widget*(const Surroundings&)> create = {};  // empty where the page is not built yet
+  std::vector<std::string> synonyms = {};  // other words that people look for, in lower case
 };
 
 // Every page of the main window, in the order in which the page search lists them. The first one is the start page.
 const std::vector<Page>& all();
 
-// The page's own widget, or one that says that it is not there yet.
-Gtk::Widget* create(const Page& page, const Surroundings& surroundings);
+// The stack of them all, which the state then navigates. A page is made when it first comes to the front.
+Gtk::Stack& create_stack(const app_state::AppState& state);
 
 }  // namespace ui::pages

@@ -1,18 +1,20 @@
 #include "ui/shell/sidebar.h"
 
+#include <map>
+
 #include <fmt/format.h>
 
 #include "base/text.h"
 #include "db/config_db.h"
+#include "ui/kit/hover.h"
+#include "ui/kit/images.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
 #include "ui/pages/news.h"
-#include "ui/shell/page_search.h"
 #include "ui/shared/patient_chooser.h"
 #include "ui/shared/profile_chooser.h"
-#include "ui/kit/hover.h"
-#include "ui/kit/images.h"
-#include "ui/kit/labels.h"
+#include "ui/shell/page_search.h"
+#include "ui/shell/pages.h"
 
 using app_state::AppState;
 
@@ -172,19 +174,23 @@ Gtk::Widget* brand_row(const AppState& state) {
   return row;
 }
 
-Gtk::Button* profile_button(const SidebarButtons& buttons, const AppState& state) {
+Gtk::Button* profile_button(const AppState& state) {
   const auto [button, label] = sb_btn_inner("Ansichtsprofil", person, "sb-admin");
   state.register_ansicht_label(*label);
-  profile_chooser::attach(*button, buttons, state);
+  profile_chooser::attach(*button, state);
   return button;
 }
 
 Gtk::Button* patient_button(const AppState& state) {
-  const auto [button, label] = sb_btn_inner("GlobalPatient", heart, "sb-masterdata");
-  state.register_sidebar_global_patient_button(*button);
-  state.register_sidebar_gp_button_label(*label);
-  patient_chooser::attach(*button, state);
-  return button;
+  const EntryButton entry = sb_btn_inner("GlobalPatient", heart, "sb-masterdata");
+  state.show_global_patient(sigc::track_object(
+      [entry](const app_state::ShownPatient& patient) {
+        entry.label->set_text(patient.button);
+        entry.button->set_tooltip_text(patient.tooltip);
+      },
+      *entry.button));
+  patient_chooser::attach(*entry.button, state);
+  return entry.button;
 }
 
 Gtk::Button* search_button(const AppState& state) {
@@ -201,8 +207,8 @@ Gtk::Label* user_label(const AppState& state) {
     name = user->display_name;
     for (const auto& role : user->roles) roles.push_back(role.name);
   }
-  const auto lines = [name = utils::escape_markup(name),
-                      role = roles.empty() ? "keine Rolle" : utils::escape_markup(base::text::join(roles, ", "))](
+  const auto lines = [name = markup::escaped(name),
+                      role = roles.empty() ? "keine Rolle" : markup::escaped(base::text::join(roles, ", "))](
                          const char* name_look, const char* role_look) {
     return fmt::format("<span size='small' weight='bold' {}>{}</span>\n<span size='x-small' {}>{}</span>", name_look,
                        name, role_look, role);
@@ -234,29 +240,50 @@ Gtk::Widget* user_row(Gtk::Button& logout, const AppState& state) {
   return row;
 }
 
-}  // namespace
+using Entries = std::map<std::string, Gtk::Button*>;  // by menu key
 
-void SidebarButtons::show(const std::string& menu_key, bool switched_on, const AppState& state) const {
-  if (const auto entry = entries.find(menu_key); entry != entries.end())
-    entry->second->set_visible(switched_on && state.may_open(menu_key) &&
-                               (menu_key != "news" || news::running_in_flatpak()));
+// Shows an entry whose switch is on, unless the logged-in user may not open its page or the page has no use here.
+void show(const Entries& entries, const AppState& state, const std::string& menu_key, bool switched_on) {
+  entries.at(menu_key)->set_visible(switched_on && state.may_open(menu_key) &&
+                                    (menu_key != "news" || news::running_in_flatpak()));
 }
 
-Sidebar create_sidebar(const AppState& state) {
-  SidebarButtons buttons;
-  buttons.entries["global_patient"] = patient_button(state);
-  for (const Entry& entry : places)
-    buttons.entries[entry.menu_key] = sb_btn_inner(entry.label, entry.icon, entry.group).button;
+void mark(const Entries& entries, const std::string& in_front) {
+  for (const auto& [menu_key, button] : entries) {
+    if (menu_key == in_front)
+      button->set_state_flags(Gtk::StateFlags::CHECKED, false);
+    else
+      button->unset_state_flags(Gtk::StateFlags::CHECKED);
+  }
+}
+
+// Each entry leads to its page, is marked while that is in front, and follows its switch.
+void connect(const Entries& entries, const AppState& state, Gtk::Widget& sidebar) {
+  for (const pages::Page& page : pages::all()) {
+    const std::string menu_key = app_state::menu_key_of(page.key);
+    state.when_shown(page.key, sigc::track_object([entries, menu_key] { mark(entries, menu_key); }, sidebar));
+    if (entries.contains(menu_key))
+      entries.at(menu_key)->signal_clicked().connect([state, &page] { state.navigate(page.key); });
+  }
+  const auto config = db::config_db::ConfigDb::open();
+  for (const auto& [menu_key, button] : entries)
+    show(entries, state, menu_key, !config || config->is_sidebar_visible(menu_key));
+  state.signal_menu_changed().connect(sigc::track_object(
+      [entries, state](const std::string& menu_key, bool on) { show(entries, state, menu_key, on); }, sidebar));
+}
+
+}  // namespace
+
+Gtk::Widget& create_sidebar(const AppState& state, sigc::slot<void()> log_out) {
+  Entries entries = {{"global_patient", patient_button(state)}};
+  for (const Entry& entry : places) entries[entry.menu_key] = sb_btn_inner(entry.label, entry.icon, entry.group).button;
   for (const Entry& entry : management)
-    buttons.entries[entry.menu_key] = sb_btn_inner(entry.label, entry.icon, entry.group).button;
+    entries[entry.menu_key] = sb_btn_inner(entry.label, entry.icon, entry.group).button;
   const EntryButton logout = sb_btn_inner("Abmelden", door, "sb-logout");
   logout.label->set_ellipsize(Pango::EllipsizeMode::NONE);  // a long name beside it wraps instead
-  buttons.logout = logout.button;
-  buttons.logout->set_tooltip_text("Abmelden");
-  buttons.logout->set_hexpand(false);
-  const auto config = db::config_db::ConfigDb::open();
-  for (const auto& [menu_key, button] : buttons.entries)
-    buttons.show(menu_key, !config || config->is_sidebar_visible(menu_key), state);
+  logout.button->set_tooltip_text("Abmelden");
+  logout.button->set_hexpand(false);
+  logout.button->signal_clicked().connect(std::move(log_out));
 
   auto& column = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 2);
   column.set_margin_start(4);
@@ -265,15 +292,15 @@ Sidebar create_sidebar(const AppState& state) {
   const auto separate = [&] { column.append(*Gtk::make_managed<Gtk::Separator>()); };
   column.append(*brand_row(state));
   separate();
-  column.append(*profile_button(buttons, state));
-  column.append(*buttons.entries["global_patient"]);
-  for (const Entry& entry : places) column.append(*buttons.entries[entry.menu_key]);
+  column.append(*profile_button(state));
+  column.append(*entries["global_patient"]);
+  for (const Entry& entry : places) column.append(*entries[entry.menu_key]);
   separate();
-  for (const Entry& entry : management) column.append(*buttons.entries[entry.menu_key]);
+  for (const Entry& entry : management) column.append(*entries[entry.menu_key]);
   if (state.may_open("sidebar_config")) separate();
   column.append(*search_button(state));
   separate();
-  column.append(*user_row(*buttons.logout, state));
+  column.append(*user_row(*logout.button, state));
 
   auto* scrolled = Gtk::make_managed<Gtk::ScrolledWindow>();
   scrolled->add_css_class("sidebar");
@@ -281,7 +308,8 @@ Sidebar create_sidebar(const AppState& state) {
   scrolled->set_hexpand(false);  // although the labels in it fill their buttons
   scrolled->set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
   scrolled->set_child(column);
-  return {scrolled, buttons};
+  connect(entries, state, *scrolled);
+  return *scrolled;
 }
 
 }  // namespace ui::sidebar

@@ -1,12 +1,11 @@
 #pragma once
 
-#include <gtkmm.h>
-
 #include "app_state.h"
+#include "ui/kit/page.h"
 
 namespace ui::patients {
 
-// The list of all patients: to find one, to enter, change and delete them, and to hand out their synchronisation token.
-Gtk::Widget* create_patients_page(Gtk::Window& parent_window, const app_state::AppState& state);
+// Everybody who is cared for, with their master data.
+kit::Page* create_patients_page(const app_state::AppState& state);
 
 }  // namespace ui::patients

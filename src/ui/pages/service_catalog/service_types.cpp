@@ -1,92 +1,70 @@
-#include <algorithm>
-
-#include <fmt/format.h>
-
-#include "base/numbers.h"
-#include "base/text.h"
 #include "business/leistungskomplexe.h"
-#include "ui/kit/combo_box_compat.h"
+#include "db/service_catalog_db.h"
+#include "ui/kit/kit.h"
 #include "ui/pages/service_catalog/tabs.h"
-#include "ui/kit/labels.h"
-#include "ui/kit/windows.h"
 
-using business::leistungskomplexe::LK_DEFINITIONS;
+using namespace ui::kit;
 using business::leistungskomplexe::LkDefinition;
+using db::service_catalog_db::ServiceCatalogDb;
 using models::service_catalog::ServiceType;
 
 namespace ui::service_catalog {
 namespace {
 
-// Both lists end with what is stored, should it be none of the known: else saving the form would replace it.
-std::vector<std::string> categories(const std::string& stored) {
+Choices<std::string> categories() {
   const auto& texts = models::billing_category::texts;
   std::vector<std::string> all(texts.begin(), texts.end());
   all.push_back(models::service_catalog::every_category);
-  if (std::find(all.begin(), all.end(), stored) == all.end()) all.push_back(stored);
-  return all;
+  return choices_of(all);
 }
 
-// The codes with their texts; an empty code for a service that is billed by time.
-std::vector<std::pair<std::string, std::string>> lk_choices(const std::string& stored) {
-  std::vector<std::pair<std::string, std::string>> choices = {{"", "(keine / Zeitansatz)"}};
-  for (const LkDefinition& lk : LK_DEFINITIONS)
+// No code for a service that is billed by time.
+Choices<std::optional<std::string>> lk_codes() {
+  Choices<std::optional<std::string>> choices = {{std::nullopt, "(keine / Zeitansatz)"}};
+  for (const LkDefinition& lk : business::leistungskomplexe::LK_DEFINITIONS)
     choices.emplace_back(lk.code, fmt::format("{} – {} ({} Pkt)", lk.code, lk.name, lk.points));
-  if (!stored.empty() && !business::leistungskomplexe::find_lk(stored)) choices.emplace_back(stored, stored + "?");
   return choices;
 }
 
-class ServiceTypeForm : public windows::FormWindow {
+class ServiceTypeForm : public FormWindow {
  public:
-  ServiceTypeForm(Gtk::Window* parent, const std::optional<ServiceType>& edited)
-      : FormWindow(parent, edited ? "Leistungsart bearbeiten" : "Neue Leistungsart"),
-        type_(edited.value_or(ServiceType())) {
-    set_default_size(450, -1);
-    name_.set_text(type_.name);
-    add_field("Name:", name_);
-    description_.set_text(type_.description);
-    add_field("Beschreibung:", description_);
-    duration_.set_text(fmt::to_string(type_.default_duration_minutes));
-    duration_.set_width_chars(6);
-    duration_.set_halign(Gtk::Align::START);
-    add_field("Standard-Dauer (Minuten):", duration_);
-    const auto all_categories = categories(type_.category);
-    category_ = combo_box_compat::combo_from_texts(all_categories).first;
-    combo_box_compat::combo_set_active_id(*category_, all_categories, type_.category);
-    add_field("Kategorie:", *category_);
-    const std::string lk_code = type_.lk_code.value_or("");
-    std::tie(lk_, lk_codes_) = combo_box_compat::combo_from_items(lk_choices(lk_code));
-    combo_box_compat::combo_set_active_id(*lk_, lk_codes_.ids, lk_code);
-    add_field("Leistungskomplex (§ 89 SGB XI) — optional, für LK-Abrechnung:", *lk_);
-    active_.set_active(type_.active);
-    fields().append(active_);
+  ServiceTypeForm(Gtk::Widget* owner, const ServiceType& type)
+      : FormWindow(owner, type.id ? "Leistungsart bearbeiten" : "Neue Leistungsart"), type_(type) {
+    name_.set(type.name);
+    description_.set(type.description);
+    duration_.set(type.default_duration_minutes);
+    category_.select_stored(type.category, type.category);
+    if (type.lk_code && !type.lk_code->empty()) lk_.select_stored(type.lk_code, *type.lk_code + "?");
+    active_.set(type.active);
+    add_fields({{"Name:", name_},
+                {"Beschreibung:", description_},
+                {"Standard-Dauer (Minuten):", duration_},
+                {"Kategorie:", category_},
+                {"Leistungskomplex (§ 89 SGB XI) — optional, für LK-Abrechnung:", lk_}});
+    add({active_});
   }
 
  private:
-  base::Result<> store() override {
-    type_.name = base::text::trim(name_.get_text().raw());
-    if (type_.name.empty()) return base::fail("Bitte geben Sie einen Namen ein.");
-    type_.description = base::text::trim(description_.get_text().raw());
-    type_.default_duration_minutes =
-        std::max(5, base::numbers::parse<std::int32_t>(duration_.get_text().raw()).value_or(30));
-    type_.category = *combo_box_compat::combo_active_text(*category_);
-    type_.lk_code = combo_box_compat::combo_active_id(*lk_, lk_codes_.ids);
-    if (type_.lk_code == "") type_.lk_code.reset();
-    type_.active = active_.get_active();
-    return ServiceCatalogDb::open().and_then([&](ServiceCatalogDb catalog) -> base::Result<> {
-      if (type_.id == 0) return catalog.insert_service_type(type_).map([](std::int64_t) {});
-      return catalog.update_service_type(type_).and_then([](int changed) -> base::Result<> {
-        if (changed == 0) return base::fail("Diese Leistungsart wurde inzwischen gelöscht.");
-        return {};
-      });
-    });
+  Result<> store() override {
+    type_.name = name_.trimmed();
+    if (type_.name.empty()) return fail("Bitte geben Sie einen Namen ein.");
+    type_.description = description_.trimmed();
+    type_.default_duration_minutes = std::max(5, take(duration_.optional_value()).value_or(30));
+    type_.category = take(category_.value());
+    type_.lk_code = take(lk_.value());
+    type_.active = active_.value();
+    if (type_.id == 0) return stored(with_store(&ServiceCatalogDb::insert_service_type, type_));
+    if (take(with_store(&ServiceCatalogDb::update_service_type, type_)) == 0)
+      return fail("Diese Leistungsart wurde inzwischen gelöscht.");
+    return {};
   }
 
   ServiceType type_;
-  Gtk::Entry name_, description_, duration_;
-  Gtk::DropDown* category_;
-  Gtk::DropDown* lk_;
-  combo_box_compat::ComboModel lk_codes_;
-  Gtk::CheckButton active_{"Aktiv"};
+  TextField name_, description_;
+  NumberField duration_;
+  Choice<std::string> category_{categories()};
+  Choice<std::optional<std::string>> lk_{lk_codes()};
+  Check active_{"Aktiv"};
 };
 
 std::string lk_part(const ServiceType& type) {
@@ -95,81 +73,54 @@ std::string lk_part(const ServiceType& type) {
   return lk ? fmt::format("  |  LK {} ({} Pkt)", lk->code, lk->points) : fmt::format("  |  LK {}?", *type.lk_code);
 }
 
-class ServiceTypesTab : public ListTab {
+class ServiceTypesTab : public View {
  public:
-  explicit ServiceTypesTab(const app_state::AppState& state)
-      : ListTab(state, "Neue Leistungsart", "Keine Leistungsarten definiert.") {}
+  ServiceTypesTab() {
+    add({row({button("Neue Leistungsart", on(&ServiceTypesTab::show_service_type_dialog, ServiceType())),
+              refresh_button(on(&ServiceTypesTab::refill))}),
+         types_});
+  }
+
+  void refill() override {
+    types_.fill(with_store(&ServiceCatalogDb::get_all_service_types), "Keine Leistungsarten definiert.");
+  }
 
  private:
-  void add() override { show_service_type_dialog(std::nullopt); }
-
-  void show_service_type_dialog(const std::optional<ServiceType>& type) {
-    windows::open<ServiceTypeForm>(state_.get_window(), type)
-        .signal_stored()
-        .connect(sigc::mem_fun(*this, &ServiceTypesTab::refresh_lists));
+  Item card(const ServiceType& type) {
+    return row({types_.menu_link(type.name, {{"Bearbeiten", on(&ServiceTypesTab::edit, type)},
+                                             {"Löschen", on(&ServiceTypesTab::ask_to_remove, type)}}),
+                wide(text(rich(" — {}  |  {} Min  |  {}{}", type.description, type.default_duration_minutes,
+                               type.category, lk_part(type))))});
   }
 
-  base::Result<Rows> read_rows(const ServiceCatalogDb& catalog) override {
-    return catalog.get_all_service_types().map([this](const std::vector<ServiceType>& types) {
-      Rows rows;
-      for (const ServiceType& type : types) rows.emplace_back(type.id, &make_row_of(type));
-      return rows;
-    });
-  }
-
-  Gtk::Box& make_row_of(const ServiceType& type) {
-    auto& actions = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL, 4);
-    auto& popover = *Gtk::make_managed<Gtk::Popover>();
-    popover.set_child(actions);
-    const auto add_action = [&](const char* text, void (ServiceTypesTab::*action)(const ServiceType&)) {
-      auto& button = *Gtk::make_managed<Gtk::Button>(text);
-      button.signal_clicked().connect(sigc::mem_fun(popover, &Gtk::Popover::popdown));
-      button.signal_clicked().connect(sigc::bind(sigc::mem_fun(*this, action), type));
-      actions.append(button);
-    };
-    add_action("Bearbeiten", &ServiceTypesTab::edit);
-    add_action("Löschen", &ServiceTypesTab::ask_to_delete);
-
-    auto& label = *Gtk::make_managed<Gtk::Label>(type.name);
-    label.set_xalign(0);
-    label.set_wrap();
-    label.set_wrap_mode(Pango::WrapMode::WORD_CHAR);
-    label.set_lines(5);
-    label.set_ellipsize(Pango::EllipsizeMode::END);
-    auto& name = *Gtk::make_managed<Gtk::Button>();
-    name.set_child(label);
-    name.add_css_class("ispf-link");
-    name.set_halign(Gtk::Align::START);
-    utils::attach_popover(name, popover, state_);
-    auto& details = make_details(utils::escape_markup(fmt::format(
-        " — {}  |  {} Min  |  {}{}", type.description, type.default_duration_minutes, type.category, lk_part(type))));
-    auto& row = make_row();
-    row.append(name);
-    row.append(details);
-    return row;
+  void show_service_type_dialog(const ServiceType& type) {
+    windows::open<ServiceTypeForm>(this, type).signal_stored().connect(on(&ServiceTypesTab::refill));
   }
 
   void edit(const ServiceType& shown) {
     // Somebody may have changed it since the list was filled.
-    const auto stored = ServiceCatalogDb::open().and_then(
-        [&](const ServiceCatalogDb& catalog) { return catalog.get_service_type_by_id(shown.id); });
-    if (stored && *stored) return show_service_type_dialog(*stored);
-    windows::show_message(state_.get_window(),
-                          fmt::format("Leistungsart '{}' kann nicht bearbeitet werden", shown.name),
-                          stored ? "Sie wurde inzwischen gelöscht." : stored.error().text);
-    refresh_lists();
+    const auto type = with_store(&ServiceCatalogDb::get_service_type_by_id, shown.id);
+    if (type && *type) return show_service_type_dialog(**type);
+    show_message(this, fmt::format("Leistungsart '{}' kann nicht bearbeitet werden", shown.name),
+                 type ? "Sie wurde inzwischen gelöscht." : type.error().text);
+    refill();
   }
 
-  void ask_to_delete(const ServiceType& type) {
-    remove(fmt::format("Leistungsart '{}' wirklich löschen?", type.name),
-           [id = type.id](ServiceCatalogDb catalog) { return catalog.delete_service_type(id); });
+  void ask_to_remove(const ServiceType& type) {
+    ask(this, {fmt::format("Leistungsart '{}' wirklich löschen?", type.name)}, on(&ServiceTypesTab::remove, type.id));
   }
+
+  void remove(std::int64_t id) {
+    if (const auto removed = with_store(&ServiceCatalogDb::delete_service_type, id); !removed)
+      show_not_deleted(this, removed.error());
+    refill();
+  }
+
+  CardList<ServiceType> types_{on(&ServiceTypesTab::card)};
 };
 
 }  // namespace
 
-Gtk::Widget* create_service_types_tab(const app_state::AppState& state) {
-  return Gtk::make_managed<ServiceTypesTab>(state);
-}
+View& create_service_types_tab() { return make<ServiceTypesTab>(); }
 
 }  // namespace ui::service_catalog

@@ -1,14 +1,15 @@
 #include "ui/shell/login/account_window.h"
+#include "db/user_db.h"
+#include "db/with_store.h"
 
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
 #include "ui/look/theme.h"
-#include "ui/kit/labels.h"
 #include "ui/shared/view_profiles.h"
-#include "ui/kit/windows.h"
 
 using models::user::User;
 
@@ -26,8 +27,7 @@ AccountWindow::AccountWindow(const Glib::RefPtr<Gtk::Application>& app, const ap
                              sigc::slot<void()> entered, const std::string& introduction,
                              const std::string& button_icon)
     : Gtk::ApplicationWindow(app), introduction_(introduction), state_(state), entered_(std::move(entered)) {
-  for (User& user :
-       state_.with_user_db([](const auto& store) { return store.get_all_users(); }).value_or(std::vector<User>()))
+  for (User& user : db::with_store(&db::user_db::UserDb::get_all_users).value_or(std::vector<User>()))
     if (user.is_active) users_.push_back(std::move(user));
   build(button_icon);
   windows::close_on_escape(*this);
@@ -204,7 +204,7 @@ std::string small_print(const std::string& markup) {
 std::string role_names(const User& user) {
   std::vector<std::string> names;
   for (const auto& role : user.roles) names.push_back(role.display_name);
-  return utils::escape_markup(base::text::join(names, ", "));
+  return markup::escaped(base::text::join(names, ", "));
 }
 
 Gtk::Label* markup_label(const std::string& markup) {

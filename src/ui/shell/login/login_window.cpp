@@ -7,17 +7,15 @@
 #include "business/auth.h"
 #include "service_addresses.h"
 #include "ui/kit/background.h"
+#include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
-#include "ui/shell/login/account_window.h"
 #include "ui/shared/twofa.h"
-#include "ui/kit/labels.h"
-#include "ui/kit/windows.h"
+#include "ui/shell/login/account_window.h"
 
 using app_state::AppState;
 using models::user::User;
 using syncing::twofa::TwoFaClient;
-using ui::utils::escape_markup;
 
 namespace ui::login {
 namespace {
@@ -59,7 +57,7 @@ LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppSta
                                  "#ba68c8", "#aed581", "#4dd0e1", "#e57373"};
   for (const User& user : users_)
     add_account({.icon_color = colors[static_cast<std::size_t>(user.id & 7)],
-                 .name = escape_markup(user.display_name),
+                 .name = markup::escaped(user.display_name),
                  .below = small_print(role_names(user)),
                  .sign = *icons::icon(drawings::padlock(user.password_hash.has_value()), 16, "#9aa0a8")});
 
@@ -102,7 +100,7 @@ void LoginWindow::greet_without_password() {
   const bool administrator = business::auth::is_admin(*selected_);
   enter_button_.set_sensitive();
   show_status(warning_icon, "orange",
-              "<b>Kein Passwort:</b> " + escape_markup(selected_->display_name) +
+              "<b>Kein Passwort:</b> " + markup::escaped(selected_->display_name) +
                   (administrator ? " ist Administrator ohne Passwort – setzen Sie ein Passwort nach dem Anmelden!"
                                  : " hat kein Passwort gesetzt"));
   log_in_as(*selected_, administrator ? 2200 : 1200);
@@ -166,7 +164,7 @@ void LoginWindow::finish_login(bool admitted) {
     ask_again();
     return;
   }
-  show_status(drawings::tick, "green", fmt::format("Willkommen, <b>{}</b>!", escape_markup(selected_->display_name)));
+  show_status(drawings::tick, "green", fmt::format("Willkommen, <b>{}</b>!", markup::escaped(selected_->display_name)));
   log_in_as(*selected_, 400);
 }
 
@@ -213,7 +211,7 @@ void enforce_2fa_at_login(Gtk::Window& window, const User& user, Gtk::Image& sta
       window, [client]() -> base::Result<std::optional<std::string>> { return demanded_factor(client); },
       [&window, client, show, finish, decided](const base::Result<std::optional<std::string>>& factor) {
         if (!factor || !*factor) return decided(true);
-        show(key_icon, "blue", fmt::format("{} – Code erforderlich", escape_markup(**factor)));
+        show(key_icon, "blue", fmt::format("{} – Code erforderlich", markup::escaped(**factor)));
         twofa::prompt_2fa_dialog(window, client, sigc::track_object(finish, window));
       });
 }

@@ -1,14 +1,12 @@
 #include <fmt/format.h>
 
-#include "ui/look/drawings.h"
-#include "ui/shell/login/account_window.h"
-#include "ui/look/theme.h"
-#include "ui/kit/labels.h"
 #include "ui/kit/windows.h"
+#include "ui/look/drawings.h"
+#include "ui/look/theme.h"
+#include "ui/shell/login/account_window.h"
 
 using app_state::AppState;
 using models::user::User;
-using ui::utils::escape_markup;
 
 namespace ui::login {
 namespace {
@@ -29,8 +27,8 @@ UserPicker::UserPicker(const Glib::RefPtr<Gtk::Application>& app, const AppState
   set_default_size(640, 480);
   for (const User& user : users_)
     add_account({.icon_color = "#9aa0a8",
-                 .name = fmt::format("<b>{}</b>  {}", escape_markup(user.display_name),
-                                     small_print("(" + escape_markup(user.username) + ")")),
+                 .name = fmt::format("<b>{}</b>  {}", markup::escaped(user.display_name),
+                                     small_print("(" + markup::escaped(user.username) + ")")),
                  .below = small_print("Rolle: " + role_names(user)),
                  .sign = *markup_label(
                      fmt::format("<span color='{}' weight='bold' size='large'>→</span>", theme::legible("cyan")))});
@@ -54,7 +52,7 @@ void UserPicker::select(Gtk::ListBoxRow* row) {
   enter_button_.set_sensitive(user != nullptr);
   if (user)
     show_status(drawings::tick, "green",
-                fmt::format("<b>{}</b> ausgewaehlt - klicken Sie auf Anmelden", escape_markup(user->display_name)));
+                fmt::format("<b>{}</b> ausgewaehlt - klicken Sie auf Anmelden", markup::escaped(user->display_name)));
   else
     show_status("", "gray", "Bitte wählen Sie einen Benutzer");
 }

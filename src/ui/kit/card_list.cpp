@@ -1,0 +1,123 @@
+#include "ui/kit/card_list.h"
+
+#include "ui/kit/labels.h"
+
+namespace ui::kit {
+
+Cards::Cards() {
+  append_to(sheet_, {above_, below_});
+  scrolled_.set_child(sheet_);
+  sheet_.set_valign(Gtk::Align::START);
+}
+
+void Cards::rows_changed() {
+  std::size_t worked_on = nowhere;
+  for (const Card* card : cards_)
+    if (has_keyboard(*card)) worked_on = card->place;
+  remove_cards(0, 0);
+  heights_.resize(count_);
+  awaited_ = nowhere;
+  place_rows();
+  if (worked_on == nowhere || count_ == 0 || (selectable_ && chosen_ == nowhere)) return;
+  // The same record may stand elsewhere now; where it is gone, the next one takes the keyboard.
+  const std::size_t place = chosen_ == nowhere ? std::min(worked_on, count_ - 1) : chosen_;
+  if (place < cards_.front()->place || place > cards_.back()->place) bring_into_sight(place);
+  cards_[place - cards_.front()->place]->child_focus(Gtk::DirectionType::TAB_FORWARD);
+}
+
+void Cards::bring_into_sight(std::size_t place) {
+  const auto scroll = scrolled_.get_vadjustment();
+  awaited_ = scroll->get_page_size() == 0 ? place : nowhere;
+  const double top = height_of(0, place) - scroll->get_value();
+  const bool seen = top >= 0 && top + height_of(place, place + 1) <= scroll->get_page_size();
+  if (!seen || cards_.empty()) place_from(place, 0);
+}
+
+void Cards::place_rows() {
+  if (placing_) return;
+  if (count_ == 0) return set_rows_height(0);
+  if (awaited_ != nowhere) return bring_into_sight(awaited_);
+  std::size_t anchor = 0;
+  double hidden = scrolled_.get_vadjustment()->get_value();
+  // The end is the end, however badly the heights before it were guessed.
+  if (hidden > 0 && hidden + scrolled_.get_vadjustment()->get_page_size() >= height_of(0, count_))
+    return place_from(count_ - 1, 0);
+  for (; anchor + 1 < count_ && hidden > 0 && hidden >= height_of(anchor, anchor + 1); ++anchor)
+    hidden -= height_of(anchor, anchor + 1);
+  place_from(anchor, hidden);
+}
+
+// The anchor is the card at the upper edge, of which `hidden` pixels lie above it.
+void Cards::place_from(std::size_t anchor, double hidden) {
+  placing_ = true;
+  if (!cards_.empty() && (anchor + 1 < cards_.front()->place || anchor > cards_.back()->place + 1)) remove_cards(0, 0);
+  const double height = height_in_sight();
+  std::size_t first = anchor, end = anchor;
+  double filled = -hidden;
+  do filled += show_card(end++);
+  while (end < count_ && filled < height);
+  while (first > 0 && filled < height) filled += show_card(--first);
+  // One more at each edge, for the Tab key to go on to.
+  if (end < count_) show_card(end++);
+  if (first > 0) show_card(--first);
+  remove_cards(first, end);
+
+  above_.set_size_request(-1, height_of(0, first));
+  below_.set_size_request(-1, height_of(end, count_));
+  set_rows_height(height_of(0, count_));
+  // Cards that were not as high as guessed must not move those in sight.
+  const auto scroll = scrolled_.get_vadjustment();
+  if (const double top = height_of(0, anchor) + hidden; top != scroll->get_value()) scroll->set_value(top);
+  mark_rows();
+  placing_ = false;
+}
+
+// Makes the card of a place that has none, beside those that are there. Its height.
+int Cards::show_card(std::size_t place) {
+  const bool before = !cards_.empty() && place < cards_.front()->place;
+  if (cards_.empty() || before || place > cards_.back()->place) {
+    auto& card = *Gtk::make_managed<Card>();
+    card.place = place;
+    card.add_css_class("list-card");
+    card.append(wide(make_card(place)));
+    watch_row(card, card.place);
+    sheet_.insert_child_after(card, before || cards_.empty() ? above_ : *cards_.back());
+    cards_.insert(before ? cards_.begin() : cards_.end(), &card);
+  }
+  const Card& card = *cards_[place - cards_.front()->place];
+  int least_width = 0, natural = 0, baseline = 0;
+  card.measure(Gtk::Orientation::HORIZONTAL, -1, least_width, natural, baseline, baseline);
+  const int width = sheet_.get_width() > 0 ? sheet_.get_width() : natural;
+  card.measure(Gtk::Orientation::VERTICAL, std::max(width, least_width), heights_[place], natural, baseline, baseline);
+  heights_[place] = std::max(heights_[place], 1);
+  if (usual_height_ == 0) usual_height_ = heights_[place];
+  return heights_[place];
+}
+
+void Cards::remove_cards(std::size_t keep_from, std::size_t keep_to) {
+  std::erase_if(cards_, [&](Card* card) {
+    if (card->place >= keep_from && card->place < keep_to) return false;
+    if (has_keyboard(*card)) hold_keyboard();
+    card->place = nowhere;
+    utils::retire(*card);
+    return true;
+  });
+}
+
+int Cards::height_of(std::size_t from, std::size_t to) const {
+  const int* height = heights_.data();
+  int sum = 0;
+  for (std::size_t place = from; place < to; ++place) sum += height[place] > 0 ? height[place] : usual_height_;
+  return sum;
+}
+
+bool Cards::has_keyboard(const Card& card) {
+  return (card.get_state_flags() & Gtk::StateFlags::FOCUS_WITHIN) != Gtk::StateFlags() && get_root();
+}
+
+void Cards::mark_rows() {
+  if (!selectable_) return;
+  for (Card* card : cards_) mark(*card, card->place);
+}
+
+}  // namespace ui::kit

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <utility>
+#include <vector>
+
+#include "ui/kit/list.h"
+
+namespace ui::kit {
+
+// Cards of any height below each other, of which only those on the screen exist. Above and below them is as much empty
+// room as the others took when they were last seen, or are guessed to take.
+class Cards : public List {
+ protected:
+  Cards();
+  virtual Item make_card(std::size_t place) = 0;
+
+ private:
+  struct Card : Gtk::Box {
+    std::size_t place = nowhere;
+  };
+
+  void rows_changed() override;
+  void bring_into_sight(std::size_t place) override;
+  void place_rows() override;
+  void mark_rows() override;
+  void place_from(std::size_t anchor, double hidden);
+  void remove_cards(std::size_t keep_from, std::size_t keep_to);
+  int show_card(std::size_t place);
+  int height_of(std::size_t from, std::size_t to) const;
+  bool has_keyboard(const Card& card);
+
+  std::deque<Card*> cards_;   // of neighbouring records
+  std::vector<int> heights_;  // of all; 0 where it was never seen
+  int usual_height_ = 0;
+  std::size_t awaited_ = nowhere;  // to be brought into sight once the list has its size
+  bool placing_ = false;
+  Gtk::Box sheet_{Gtk::Orientation::VERTICAL}, above_, below_;
+};
+
+// A list whose rows are whatever a function makes of a record:
+//   CardList<Task> tasks_{on(&TasksPage::card)};   with   Item card(const Task& task) { return row({…}); }
+// A card comes and goes with scrolling, so it keeps nothing of its own; its handlers take copies, and may refill.
+template <class Record>
+class CardList : public Records<Record, Cards> {
+ public:
+  explicit CardList(std::function<Item(const Record&)> card) : card_(std::move(card)) {}
+
+ private:
+  Item make_card(std::size_t place) override { return card_(this->records()[place]); }
+
+  std::function<Item(const Record&)> card_;
+};
+
+}  // namespace ui::kit

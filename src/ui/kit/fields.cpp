@@ -1,0 +1,216 @@
+#include "ui/kit/fields.h"
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "ui/kit/labels.h"
+
+namespace ui::kit {
+
+using base::Result;
+using base::dates::Date;
+using base::dates::Time;
+
+TextField::TextField(const std::string& placeholder, int characters) {
+  if (!placeholder.empty()) set_placeholder_text(placeholder);
+  set_valign(Gtk::Align::CENTER);
+  utils::grab_focus_on_click(*this);
+  if (characters == 0) return;
+  // A placeholder may be all that names the field.
+  const int width = std::max(characters, static_cast<int>(base::text::length(placeholder)));
+  set_width_chars(width);
+  set_max_width_chars(width);
+  set_halign(Gtk::Align::START);
+}
+
+std::string TextField::trimmed() const { return std::string(base::text::trim(typed())); }
+
+std::optional<std::string> TextField::if_filled() const {
+  return trimmed().empty() ? std::nullopt : std::optional(trimmed());
+}
+
+TextField& TextField::refusing(const std::string& sentence) {
+  refusal_ = sentence;
+  return *this;
+}
+
+TextField& TextField::secret() {
+  set_visibility(false);
+  set_input_purpose(Gtk::InputPurpose::PASSWORD);
+  set_icon_from_icon_name("view-reveal-symbolic", IconPosition::SECONDARY);
+  signal_icon_press().connect([this](IconPosition) { set_visibility(!get_visibility()); });
+  return *this;
+}
+
+TextField& TextField::on_enter(sigc::slot<void()> work) {
+  signal_activate().connect(std::move(work));
+  return *this;
+}
+
+tl::unexpected<base::Error> TextField::refusal(const std::string& request) const {
+  return base::fail(refusal_.empty() ? named(request) : refusal_);
+}
+
+void AmountField::set(std::optional<double> amount) {
+  if (!amount) return set_text("");
+  const std::string cents = fmt::format("{:.2f}", *amount);
+  set_text(base::numbers::parse<double>(cents) == amount ? cents : base::numbers::shortest(*amount));
+}
+
+Result<double> AmountField::value() const {
+  const auto amount = base::numbers::parse_amount(typed());
+  if (!amount || *amount < 0) return refusal("Bitte geben Sie einen Betrag ein, zum Beispiel 0,80.");
+  return *amount + 0.0;  // "-0" is 0
+}
+
+void NumberField::set(std::optional<int> number) { set_text(number ? fmt::to_string(*number) : ""); }
+
+Result<int> NumberField::value() const {
+  const auto number = base::numbers::parse<int>(trimmed());
+  if (number && *number >= least_ && *number <= most_) return *number;
+  const std::string range = most_ == std::numeric_limits<int>::max() ? fmt::format("ab {}", least_)
+                                                                     : fmt::format("von {} bis {}", least_, most_);
+  return refusal("Bitte geben Sie eine ganze Zahl " + range + " ein.");
+}
+
+void DateField::set(std::optional<Date> day) {
+  set_text(!day ? "" : form_ == DateForm::iso ? base::dates::format(*day) : base::dates::shown(*day));
+}
+
+Result<Date> DateField::value() const {
+  if (const auto day = base::dates::parse_shown(typed()); day && form_ != DateForm::iso) return *day;
+  if (const auto day = base::dates::parse_date(trimmed()); day && form_ != DateForm::german) return *day;
+  return refusal(
+      fmt::format("Bitte geben Sie ein Datum wie {} ein.", form_ == DateForm::iso ? "2026-12-31" : "31.12.2026"));
+}
+
+void TimeField::set(std::optional<Time> time) { set_text(time ? base::dates::format(*time) : ""); }
+
+Result<Time> TimeField::value() const {
+  if (const auto time = base::dates::parse_time(fmt::format("{:0>5}", trimmed())); time && trimmed().size() >= 4)
+    return *time;
+  return refusal("Bitte geben Sie eine Uhrzeit wie 08:30 ein.");
+}
+
+SpinField::SpinField(double least, double most, double step, unsigned digits)
+    : Gtk::SpinButton(Gtk::Adjustment::create(least, least, most, step, 10 * step), step, digits) {
+  set_halign(Gtk::Align::START);
+  set_valign(Gtk::Align::CENTER);
+  // GTK would read only the desktop's own decimal mark, and make the lower bound of anything else.
+  signal_input().connect(
+      [this](double& number) {
+        number = base::numbers::parse_amount(get_text().raw()).value_or(get_value());
+        return 1;
+      },
+      false);
+}
+
+double SpinField::value() {
+  update();
+  // Steps of a tenth add up to 37.50000000000001.
+  return *base::numbers::parse<double>(fmt::format("{:.{}f}", get_value(), get_digits()));
+}
+
+SearchField::SearchField(const std::string& placeholder, sigc::slot<void()> search)
+    : TextField(placeholder), search_(std::move(search)) {
+  add_css_class("hud-search");
+  set_hexpand();
+  // Typing over a marked text changes the entry twice.
+  signal_changed().connect([this] {
+    waiting_.disconnect();
+    waiting_ = Glib::signal_idle().connect(sigc::bind_return(search_, false), Glib::PRIORITY_HIGH_IDLE);
+  });
+}
+
+void SearchField::clear() {
+  set_text("");
+  waiting_.disconnect();
+}
+
+NoteField::NoteField(int lines) {
+  constexpr int line_height = 20;
+  view_.set_wrap_mode(Gtk::WrapMode::WORD_CHAR);
+  view_.set_accepts_tab(false);
+  set_child(view_);
+  set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
+  set_min_content_height(lines * line_height + static_cast<int>(Gap::wide));
+}
+
+std::string NoteField::trimmed() const { return std::string(base::text::trim(typed())); }
+
+Output::Output(int lines) : NoteField(lines) {
+  view().set_editable(false);
+  view().set_cursor_visible(false);
+  view().set_monospace();
+  set_vexpand();
+}
+
+void Output::add_line(const std::string& line) {
+  const auto buffer = view().get_buffer();
+  buffer->insert(buffer->end(), (buffer->get_char_count() == 0 ? "" : "\n") + markup::readable(line));
+  buffer->place_cursor(buffer->end());
+  view().scroll_to(buffer->get_insert());
+}
+
+ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
+  set_valign(Gtk::Align::CENTER);
+  // A very long chosen text is cut short, before it pushes the buttons of its window off the screen.
+  static constexpr int widest = 50;  // characters
+  const auto narrow_text = Gtk::SignalListItemFactory::create();
+  narrow_text->signal_setup().connect([](const Glib::RefPtr<Gtk::ListItem>& item) {
+    auto& label = *Gtk::make_managed<Gtk::Label>();
+    label.set_ellipsize(Pango::EllipsizeMode::END);
+    label.set_max_width_chars(widest);
+    label.set_xalign(0);
+    item->set_child(label);
+  });
+  narrow_text->signal_bind().connect([](const Glib::RefPtr<Gtk::ListItem>& item) {
+    const auto text = std::dynamic_pointer_cast<Gtk::StringObject>(item->get_item())->get_string();
+    auto& label = *static_cast<Gtk::Label*>(item->get_child());
+    label.set_text(text);
+    label.set_width_chars(std::min(static_cast<int>(text.length()), widest));
+  });
+  // GTK makes two hundred rows for the list, which most people never open. They stay empty until then.
+  const auto rows = get_factory();
+  set_list_factory(Gtk::SignalListItemFactory::create());
+  set_factory(narrow_text);
+  get_first_child()->signal_state_flags_changed().connect(sigc::track_object(
+      [this, rows](Gtk::StateFlags) {
+        const bool opened = (get_first_child()->get_state_flags() & Gtk::StateFlags::CHECKED) != Gtk::StateFlags();
+        if (opened && get_list_factory() != rows) set_list_factory(rows);
+      },
+      *this));
+
+  property_selected().signal_changed().connect([this] {
+    // GTK may tell of other entries only afterwards, when the selection is the known one again.
+    if (!setting_ && std::exchange(known_, get_selected()) != get_selected()) chosen_.emit();
+  });
+}
+
+void ChoiceOfTexts::show_texts(const std::vector<std::string>& texts, std::size_t selected) {
+  // A list that loses its rows while it closes does not take the keyboard when it opens again. A choice often refills
+  // its page, so only a change may cost the rows.
+  if (texts != texts_) {
+    texts_ = texts;
+    std::vector<Glib::ustring> shown;
+    for (const std::string& entry : texts) shown.push_back(base::text::first(markup::readable(entry), 120));
+    const auto list = std::dynamic_pointer_cast<Gtk::StringList>(get_model());
+    setting_ = true;
+    list->splice(0, list->get_n_items(), shown);
+  }
+  select_place(selected);
+}
+
+void ChoiceOfTexts::select_place(std::size_t place) {
+  setting_ = true;
+  if (place < texts_.size()) set_selected(static_cast<guint>(place));
+  known_ = get_selected();
+  setting_ = false;
+}
+
+Choices<std::string> choices_of(const std::vector<std::string>& texts) {
+  Choices<std::string> choices;
+  for (const std::string& entry : texts) choices.emplace_back(entry, entry);
+  return choices;
+}
+
+}  // namespace ui::kit

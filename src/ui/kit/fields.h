@@ -1,0 +1,249 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <limits>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/dates.h"
+#include "base/enums.h"
+#include "base/result.h"
+#include "ui/kit/layout.h"
+
+// Fields that know their type, for forms and pages alike. What cannot be read is said, with the field's name from its
+// caption. What the program puts into a field never counts as a person's choice.
+namespace ui::kit {
+
+class TextField : public Gtk::Entry, public Named {
+ public:
+  // With a number of characters it is that narrow; without, as wide as its place.
+  explicit TextField(const std::string& placeholder = "", int characters = 0);
+
+  void set(const std::string& text) { set_text(text); }
+  std::string typed() const { return get_text().raw(); }
+  std::string trimmed() const;
+  std::optional<std::string> if_filled() const;  // trimmed, and nothing where that is empty
+
+  // A sentence of its own for what cannot be read, in place of the field's name and the usual request.
+  TextField& refusing(const std::string& sentence);
+  // Shows dots, and a button that reveals them.
+  TextField& secret();
+  TextField& on_enter(sigc::slot<void()> work);
+
+ protected:
+  tl::unexpected<base::Error> refusal(const std::string& request) const;
+
+ private:
+  std::string refusal_;
+};
+
+// `value` refuses an empty field, `optional_value` reads it as nothing.
+template <class Value>
+class TypedField : public TextField {
+ public:
+  using TextField::TextField;
+  virtual base::Result<Value> value() const = 0;
+  base::Result<std::optional<Value>> optional_value() const {
+    if (trimmed().empty()) return std::nullopt;
+    return value().map([](const Value& read) { return std::optional(read); });
+  }
+};
+
+// A comma or a point, finite and not negative.
+class AmountField : public TypedField<double> {
+ public:
+  explicit AmountField(const std::string& placeholder = "", int characters = 10)
+      : TypedField(placeholder, characters) {}
+  // With two decimals, and all others that it has.
+  void set(std::optional<double> amount);
+  base::Result<double> value() const override;
+};
+
+class NumberField : public TypedField<int> {
+ public:
+  explicit NumberField(const std::string& placeholder = "", int least = 0, int most = std::numeric_limits<int>::max())
+      : TypedField(placeholder, 6), least_(least), most_(most) {}
+  void set(std::optional<int> number);
+  base::Result<int> value() const override;
+
+ private:
+  int least_, most_;
+};
+
+// "7.3.2024" or "2024-03-07". A field that takes either shows the first.
+enum class DateForm { german, iso, either };
+
+class DateField : public TypedField<base::dates::Date> {
+ public:
+  explicit DateField(const std::string& placeholder = "", DateForm form = DateForm::german)
+      : TypedField(placeholder, 12), form_(form) {}
+  void set(std::optional<base::dates::Date> day);
+  base::Result<base::dates::Date> value() const override;
+
+ private:
+  DateForm form_;
+};
+
+// "8:30" or "08:30".
+class TimeField : public TypedField<base::dates::Time> {
+ public:
+  explicit TimeField(const std::string& placeholder = "") : TypedField(placeholder, 6) {}
+  void set(std::optional<base::dates::Time> time);
+  base::Result<base::dates::Time> value() const override;
+};
+
+// A number between two bounds, with buttons for a step up and down.
+class SpinField : public Gtk::SpinButton {
+ public:
+  SpinField(double least, double most, double step = 1, unsigned digits = 0);
+  void set(double number) { set_value(number); }
+  // What it shows, also while that is still being typed.
+  double value();
+};
+
+// Calls back once a person has typed, not for every step in between.
+class SearchField : public TextField {
+ public:
+  SearchField(const std::string& placeholder, sigc::slot<void()> search);
+  void clear();
+
+ private:
+  sigc::slot<void()> search_;
+  sigc::connection waiting_;
+};
+
+// Several lines of text. Tab leaves it.
+class NoteField : public Gtk::ScrolledWindow {
+ public:
+  explicit NoteField(int lines = 4);
+  void set(const std::string& text) { view_.get_buffer()->set_text(text); }
+  std::string typed() const { return view_.get_buffer()->get_text().raw(); }
+  std::string trimmed() const;
+  Gtk::TextView& view() { return view_; }
+
+ private:
+  Gtk::TextView view_;
+};
+
+// A report or a log, to be read and copied. It takes the height that is left.
+class Output : public NoteField {
+ public:
+  explicit Output(int lines = 6);
+  void set(const std::string& text) { NoteField::set(markup::readable(text)); }
+  void add_line(const std::string& line);
+};
+
+// A switch or a check box.
+template <class Widget>
+class TwoStates : public Widget {
+ public:
+  template <class... Caption>
+  explicit TwoStates(const Caption&... caption) : Widget(caption...) {
+    this->set_halign(Gtk::Align::START);
+    this->set_valign(Gtk::Align::CENTER);
+    this->property_active().signal_changed().connect([this] {
+      if (std::exchange(known_, value()) != value()) changed_.emit();
+    });
+  }
+  bool value() const { return this->get_active(); }
+  void set(bool on) {
+    known_ = on;
+    this->set_active(on);
+  }
+  TwoStates& on_change(sigc::slot<void()> work) {
+    changed_.connect(std::move(work));
+    return *this;
+  }
+
+ private:
+  bool known_ = false;
+  sigc::signal<void()> changed_;
+};
+using Switch = TwoStates<Gtk::Switch>;
+using Check = TwoStates<Gtk::CheckButton>;
+
+// What a Choice is, whatever its values are.
+class ChoiceOfTexts : public Gtk::DropDown, public Named {
+ protected:
+  ChoiceOfTexts();
+  void show_texts(const std::vector<std::string>& texts, std::size_t selected);
+  void select_place(std::size_t place);
+
+  sigc::signal<void()> chosen_;
+
+ private:
+  std::vector<std::string> texts_;
+  guint known_ = GTK_INVALID_LIST_POSITION;
+  bool setting_ = false;
+};
+
+template <class Value>
+using Choices = std::vector<std::pair<Value, std::string>>;
+
+// Texts that stand for themselves, and the labels of an enumeration.
+Choices<std::string> choices_of(const std::vector<std::string>& texts);
+template <base::enums::Tabled Enum>
+Choices<Enum> choices_of() {
+  Choices<Enum> choices;
+  for (const auto& entry : base::enums::all<Enum>) choices.emplace_back(entry.value, entry.label);
+  return choices;
+}
+
+// A drop-down of values, each with its text. An entry such as "Alle" is an empty optional among the values.
+template <class Value>
+class Choice : public ChoiceOfTexts {
+ public:
+  Choice() = default;
+  explicit Choice(Choices<Value> choices) { offer(std::move(choices)); }
+
+  // Other entries. The chosen value stays where it is among them; else it is the first.
+  void offer(Choices<Value> choices) {
+    const std::optional<Value> before = chosen();
+    choices_ = std::move(choices);
+    std::vector<std::string> texts;
+    for (const auto& choice : choices_) texts.push_back(choice.second);
+    show_texts(texts, before ? place_of(*before).value_or(0) : 0);
+  }
+  // False, and nothing changes, where the value is not offered.
+  bool select(const Value& value) {
+    const auto place = place_of(value);
+    if (place) select_place(*place);
+    return place.has_value();
+  }
+  // For what is stored: it becomes a further entry where it is not offered, so that saving does not replace it.
+  void select_stored(const Value& value, const std::string& text) {
+    if (select(value)) return;
+    Choices<Value> more = choices_;
+    more.emplace_back(value, text);
+    offer(std::move(more));
+    select(value);
+  }
+
+  // Nothing only where nothing is offered.
+  std::optional<Value> chosen() const {
+    if (get_selected() >= choices_.size()) return std::nullopt;
+    return std::optional<Value>(std::in_place, choices_[get_selected()].first);
+  }
+  base::Result<Value> value() const {
+    if (const auto found = chosen()) return *found;
+    return base::fail(named("Bitte treffen Sie eine Auswahl."));
+  }
+  Choice& on_change(sigc::slot<void()> work) {
+    chosen_.connect(std::move(work));
+    return *this;
+  }
+
+ private:
+  std::optional<std::size_t> place_of(const Value& value) const {
+    const auto found = std::ranges::find(choices_, value, &Choices<Value>::value_type::first);
+    if (found == choices_.end()) return std::nullopt;
+    return static_cast<std::size_t>(found - choices_.begin());
+  }
+
+  Choices<Value> choices_;
+};
+
+}  // namespace ui::kit

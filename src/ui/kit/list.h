@@ -1,0 +1,120 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+#include "ui/kit/layout.h"
+
+// What the two lists have in common: RecordList for tables, CardList for everything else.
+namespace ui::kit {
+
+struct MenuEntry {
+  std::string text;
+  sigc::slot<void()> work;
+};
+
+class List : public Gtk::Box {
+ public:
+  // A line of text in place of the rows.
+  void show_notice(const Text& text) { notice("dim-label", text); }
+  void show_failure(const Text& text) { notice("status-failed", text); }
+
+  // Lets a click or the keyboard select a row, for buttons that work on "the selected one".
+  void make_selectable() { selectable_ = true; }
+  sigc::signal<void()>& signal_selected() { return selected_; }
+  // For a list among other things in a column that scrolls: as high as its rows, up to that many pixels. Without it, a
+  // list takes the height that is left.
+  void fit_rows(int most_height = 360);
+  void scroll_to_top() { scrolled_.get_vadjustment()->set_value(0); }
+
+  // The row menu, pointing at a widget of a row.
+  void open_menu(Gtk::Widget& at, const std::vector<MenuEntry>& entries);
+  // A link that opens it.
+  Gtk::Button& menu_link(const Text& text, std::vector<MenuEntry> entries);
+
+ protected:
+  static constexpr std::size_t nowhere = static_cast<std::size_t>(-1);
+
+  List();
+  ~List() override;
+
+  // Shows that many other rows; `chosen` is the place where the chosen record stands now.
+  void show_rows(std::size_t count, std::size_t chosen);
+  // Chooses the row and scrolls to it.
+  void turn_to_place(std::size_t place);
+  // Makes the widget a row that is chosen by a click and when the keyboard enters it.
+  void watch_row(Gtk::Widget& row, const std::size_t& place);
+  void choose(std::size_t place);
+  // Takes the keyboard from a row that goes, so that no other row is selected in its place.
+  void hold_keyboard() { scrolled_.grab_focus(); }
+  void mark(Gtk::Widget& row, std::size_t place) const;
+  void set_rows_height(int height);
+  double height_in_sight();
+
+  virtual void forget_records() = 0;
+  virtual void rows_changed() = 0;
+  virtual void bring_into_sight(std::size_t place) = 0;
+  // Gives widgets to the rows in sight, after scrolling and after a new layout.
+  virtual void place_rows() = 0;
+  virtual void mark_rows() = 0;
+
+  std::size_t count_ = 0, chosen_ = nowhere;
+  bool selectable_ = false;
+  Gtk::Box body_{Gtk::Orientation::VERTICAL};
+  Gtk::ScrolledWindow scrolled_;
+
+ private:
+  void notice(const char* css_class, const Text& text);
+  void follow_scrolling();
+  void follow_layout();
+
+  double page_size_ = 0, upper_ = 0;  // of the last layout
+  int most_height_ = 0;
+  Label notice_;
+  Gtk::Popover menu_;
+  sigc::slot<void()> menu_closed_;
+  sigc::signal<void()> selected_;
+};
+
+// The records of a list. Where they have an `id`, the chosen one stays chosen when the list is filled again.
+template <class Record, class Rows>
+class Records : public Rows {
+ public:
+  // The rows, or `none`, or the error behind its prefix: a failed read never looks like an empty list.
+  void fill(base::Result<std::vector<Record>> rows, const Text& none, const Text& failure = "Fehler: ") {
+    if (!rows) return this->show_failure(failure + rows.error().text);
+    if (rows->empty()) return this->show_notice(none);
+    std::swap(records_, *rows);
+    std::size_t chosen = Rows::nowhere;
+    if constexpr (requires { records_[0].id; })
+      if (this->chosen_ < rows->size()) chosen = place_of((*rows)[this->chosen_].id);
+    this->show_rows(records_.size(), chosen);
+  }
+
+  const std::vector<Record>& records() const { return records_; }
+  // Until the list is filled again; null where none is selected.
+  const Record* selected() const { return this->chosen_ < records_.size() ? &records_[this->chosen_] : nullptr; }
+  // Selects the record, such as the one that was just stored, and scrolls to it.
+  template <class Id>
+  void turn_to(const Id& id) {
+    this->turn_to_place(place_of(id));
+  }
+  void turn_to_last() { this->turn_to_place(records_.size() - 1); }
+
+ private:
+  template <class Id>
+  std::size_t place_of(const Id& id) const {
+    const auto found = std::ranges::find_if(records_, [&](const Record& record) { return record.id == id; });
+    return found == records_.end() ? Rows::nowhere : static_cast<std::size_t>(found - records_.begin());
+  }
+  void forget_records() override { records_.clear(); }
+
+  std::vector<Record> records_;
+};
+
+}  // namespace ui::kit

@@ -1,0 +1,44 @@
+#include "ui/kit/page.h"
+
+namespace ui::kit {
+namespace {
+
+void refill_if_view(Gtk::Widget* widget) {
+  if (auto* view = dynamic_cast<View*>(widget)) view->refill();
+}
+
+}  // namespace
+
+Page::Page() {
+  set_margin(static_cast<int>(Gap::wide));
+  set_expand();
+}
+
+Page::Page(const std::string& title, const std::string& subtitle) : Page() {
+  Gtk::Box& head = column({centered(styled(text(title), "seiten-titel"))}, Gap::tight);
+  if (!subtitle.empty()) head.append(centered(hint(subtitle)));
+  head.set_margin_bottom(static_cast<int>(Gap::normal));
+  append(head);
+}
+
+Gtk::Box& tab(const Items& items) { return column(items); }
+
+Tabs::Tabs() {
+  set_vexpand();
+  set_scrollable();
+  signal_switch_page().connect([this](Gtk::Widget* front, guint) {
+    if (get_mapped()) refill_if_view(front);
+  });
+}
+
+Tabs& Tabs::with(const std::vector<std::pair<std::string, Item>>& tabs) {
+  for (const auto& [title, content] : tabs) {
+    content.widget->set_margin(static_cast<int>(Gap::normal));
+    append_page(*content.widget, title);
+  }
+  return *this;
+}
+
+void Tabs::refill() { refill_if_view(get_nth_page(get_current_page())); }
+
+}  // namespace ui::kit

@@ -1,0 +1,130 @@
+#include <gtest/gtest.h>
+
+#include "support/screen.h"
+#include "ui/kit/kit.h"
+
+using namespace ui::kit;
+
+namespace {
+
+struct Entry {
+  int id;
+  std::string name;
+};
+
+struct NameButton : Gtk::Button {
+  void show_record(const Entry& entry) { set_label(entry.name); }
+};
+
+struct Table : RecordList<Entry> {
+  Table() { add_column<NameButton>("NAME"); }
+};
+
+// Of three heights.
+struct Pile : CardList<Entry> {
+  Pile()
+      : CardList([](const Entry& entry) -> Item {
+          return row({button(entry.name, {}), text(std::string(static_cast<std::size_t>(entry.id % 3) * 2, '\n'))});
+        }) {}
+};
+
+template <class Kind>
+struct LongList : testing::Test {
+  LongList() {
+    window.set_child(list);
+    window.set_default_size(400, 400);
+    window.present();
+    screen.settle();
+  }
+  void show(int count, int without = -1) {
+    std::vector<Entry> entries;
+    for (int id = 0; id < count; ++id)
+      if (id != without) entries.push_back({id, fmt::format("Eintrag {}.", id)});
+    list.fill(entries, "Keine Einträge.");
+    screen.settle();
+  }
+  void scroll_to(double place) {
+    screen.all<Gtk::ScrolledWindow>().back()->get_vadjustment()->set_value(place);
+    screen.settle();
+  }
+  std::string focused() {
+    const auto* pressed = dynamic_cast<Gtk::Button*>(window.get_focus());
+    return pressed ? pressed->get_label().raw() : "";
+  }
+  Gtk::Button* find(const std::string& name) {
+    for (Gtk::Button* each : screen.all<Gtk::Button>())
+      if (each->get_label().raw() == name) return each;
+    return nullptr;
+  }
+  bool in_sight(const std::string& name) {
+    return screen.until([&] {
+      double left = 0, top = -1;
+      Gtk::Button* found = find(name);
+      return found && found->translate_coordinates(window, 0, 0, left, top) && top >= 0 && top < window.get_height();
+    });
+  }
+
+  support::Screen screen;
+  Kind list;
+  Gtk::Window window;
+};
+
+using Kinds = testing::Types<Table, Pile>;
+TYPED_TEST_SUITE(LongList, Kinds, testing::internal::DefaultNameGenerator);
+
+}  // namespace
+
+TYPED_TEST(LongList, HasWidgetsOnlyForWhatIsInSight) {
+  const auto buttons = [] { return support::Screen::all<Gtk::Button>().size(); };
+  this->show(100'000);
+  EXPECT_TRUE(this->in_sight("Eintrag 0."));
+  EXPECT_LT(buttons(), 30u);
+  this->scroll_to(1e9);
+  EXPECT_TRUE(this->in_sight("Eintrag 99999."));
+  this->window.set_default_size(400, 900);
+  EXPECT_TRUE(this->in_sight("Eintrag 99992.")) << "a taller window shows more";
+  this->list.turn_to(5000);
+  EXPECT_TRUE(this->in_sight("Eintrag 5000."));
+  this->show(3);
+  EXPECT_TRUE(this->in_sight("Eintrag 0."));
+  EXPECT_EQ(buttons(), 3u);
+}
+
+TYPED_TEST(LongList, KeepsTheKeyboardOnItsRecord) {
+  this->show(1000);
+  this->window.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  EXPECT_EQ(this->focused(), "Eintrag 0.") << "the heading must let Tab pass";
+  this->find("Eintrag 4.")->grab_focus();
+  this->show(1000, 2);
+  EXPECT_EQ(this->focused(), "Eintrag 4.");
+  this->show(1000);
+  this->show(1000, 4);
+  EXPECT_EQ(this->focused(), "Eintrag 5.") << "the next one, where that record is gone";
+  this->scroll_to(5000);
+  EXPECT_NE(this->focused(), "Eintrag 5.");
+}
+
+TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {
+  this->list.make_selectable();
+  this->show(1000);
+  EXPECT_EQ(this->list.selected(), nullptr);
+  this->screen.click("trag 3.");
+  this->find("Eintrag 3.")->grab_focus();
+  this->show(1000, 1);
+  this->scroll_to(5000);
+  ASSERT_NE(this->list.selected(), nullptr);
+  EXPECT_EQ(this->list.selected()->id, 3) << "also when it is out of sight";
+  this->scroll_to(0);
+  this->find("Eintrag 3.")->grab_focus();
+  this->show(1000, 3);
+  EXPECT_EQ(this->list.selected(), nullptr) << "the next press would mark somebody else's invoice as paid";
+}
+
+TYPED_TEST(LongList, TellsAFailureFromNone) {
+  this->show(0);
+  EXPECT_TRUE(this->screen.shows("Keine Einträge."));
+  this->show(3);
+  this->list.fill(fail("<gesperrt>"), "Keine Einträge.");
+  EXPECT_TRUE(this->screen.shows("Fehler: <gesperrt>"));
+  EXPECT_FALSE(this->screen.shows("Eintr"));
+}
