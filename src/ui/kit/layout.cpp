@@ -29,9 +29,9 @@ bool is_row(const Gtk::Widget& widget) {
   return as_box && as_box->get_orientation() == Gtk::Orientation::HORIZONTAL;
 }
 
-// Fields and rows name baselines for which GTK finds two heights of the row around them. A column names none.
+// Fields, buttons and rows name baselines for which GTK finds two heights of the row around them. A column names none.
 Gtk::Widget& with_sound_baseline(Gtk::Widget& widget) {
-  if (dynamic_cast<Gtk::Label*>(&widget) || dynamic_cast<Gtk::Button*>(&widget)) return widget;
+  if (dynamic_cast<Gtk::Label*>(&widget)) return widget;
   Gtk::Box& around = column({widget});
   around.set_homogeneous();
   g_object_bind_property(widget.gobj(), "visible", around.gobj(), "visible", G_BINDING_SYNC_CREATE);
