@@ -120,7 +120,7 @@ int main(int count, char** words) {
     base::take(base::files::make_folder(words[1]));
     setenv("KESTROWANDELIN_DATA_ROOT", std::filesystem::absolute(words[1]).c_str(), 1);
   }
-  std::filesystem::current_path(*data_dir::root());
+  data_dir::init();
   const std::set<std::string> names(words + std::min(count, 2), words + count);
   const auto wanted = [&](const std::string& name) { return names.empty() || names.contains(name); };
   fill_practice();
