@@ -49,21 +49,20 @@ void for_each_cell(const std::string& name, const Value& value, const Visit& vis
 
 }  // namespace detail
 
-// Nothing for no records. A column that is left out when absent appears once any record has it.
+// Nothing for no records. The columns that are left out when absent appear together, once any record has one.
 template <Described Record>
 std::string write(const std::vector<Record>& records) {
   if (records.empty()) return {};
-  std::vector<bool> shown;
+  bool with_all = false;
   for_each_field<Record>([&](const auto& field) {
     const auto present = [&](const Record& record) { return !json::write(record.*field.member).is_null(); };
-    shown.push_back(field.absent != Absent::left_out || std::any_of(records.begin(), records.end(), present));
+    if (field.absent == Absent::left_out && std::ranges::any_of(records, present)) with_all = true;
   });
   std::string text;
   const auto line = [&](const Record& record, const auto& cell_of) {
-    std::size_t place = 0;
     std::string_view separator;
     for_each_field<Record>([&](const auto& field) {
-      if (!shown[place++]) return;
+      if (field.absent == Absent::left_out && !with_all) return;
       detail::for_each_cell(field.name, record.*field.member, [&](const std::string& name, const auto& value) {
         text += separator;
         text += cell(cell_of(name, value));

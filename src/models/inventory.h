@@ -8,6 +8,7 @@
 
 #include "base/dates.h"
 #include "base/record.h"
+#include "base/result.h"
 
 namespace models::inventory {
 
@@ -48,5 +49,8 @@ struct InventoryItem {
                       field("updated_at", &InventoryItem::updated_at)};
   }
 };
+
+// A typed value in euros; none is 0. Where there is a comma, points are thousands marks: "1.299,50".
+base::Result<double> parse_value(std::string typed);
 
 }  // namespace models::inventory

@@ -1,0 +1,246 @@
+#include "business/admin/data_export.h"
+
+#include <algorithm>
+#include <map>
+
+#include <fmt/format.h>
+
+#include "base/csv.h"
+#include "base/files.h"
+#include "base/json.h"
+#include "base/text.h"
+#include "db/audit_db.h"
+#include "db/budget_db.h"
+#include "db/care_service_db.h"
+#include "db/deployment_db.h"
+#include "db/invoice_db.h"
+#include "db/medication_db.h"
+#include "db/patient_db.h"
+#include "db/payer_db.h"
+#include "db/prescription_db.h"
+#include "db/sis_db.h"
+#include "db/staff_db.h"
+#include "db/with_store.h"
+#include "db/wound_db.h"
+
+namespace fs = std::filesystem;
+using base::prefixed;
+using base::Result;
+using base::take;
+using db::patient_db::PatientDb;
+
+namespace business::data_export {
+
+// A file that is being written, kind after kind.
+class Output {
+ public:
+  Output(ExportFormat format, fs::path draft, std::stop_token stop)
+      : format_(format), draft_(std::move(draft)), stop_(std::move(stop)) {}
+
+  static const char* not_written(ExportFormat format) {
+    return format == ExportFormat::Json ? "Datei konnte nicht geschrieben werden: " : "CSV schreiben: ";
+  }
+
+  // The number of its records.
+  std::size_t write(const Kind& kind) {
+    kind_ = &kind;
+    count_ = 0;
+    kind.write(*this);
+    if (format_ == ExportFormat::Json && count_ > 0) put("\n  ]");
+    return count_;
+  }
+
+  template <class Value>
+  Value loaded(Result<Value> result) const {
+    return take(prefixed(kind_->error_prefix, std::move(result)));
+  }
+
+  template <class Record>
+  void add(Result<std::vector<Record>> read) {
+    const std::vector<Record> records = loaded(std::move(read));
+    if (format_ == ExportFormat::Csv) return add_lines(base::csv::write(records), records.size());
+    for (const Record& record : records) add_element(base::json::write(record));
+  }
+
+  void put(std::string_view text) {
+    waiting_ += text;
+    if (waiting_.size() > 1 << 20) flush();
+  }
+
+  void flush() {
+    if (stop_.stop_requested()) throw base::Failure({"Abgebrochen"});
+    take(prefixed(not_written(format_), base::files::append(draft_, waiting_)));
+    waiting_.clear();
+  }
+
+ private:
+  // The line of names stands only before the first records.
+  void add_lines(std::string_view lines, std::size_t records) {
+    put(count_ == 0 ? lines : lines.substr(lines.find('\n') + 1));
+    count_ += records;
+  }
+
+  void add_element(const base::json::Json& record) {
+    put(count_++ == 0 ? fmt::format(",\n  \"{}\": [", kind_->document_key) : ",");
+    for (const std::string& line : base::text::split(base::json::pretty(record), '\n')) {
+      waiting_ += "\n    ";
+      waiting_ += line;
+    }
+  }
+
+  ExportFormat format_;
+  fs::path draft_;
+  std::stop_token stop_;
+  const Kind* kind_ = nullptr;
+  std::size_t count_ = 0;
+  std::string waiting_;
+};
+
+namespace {
+
+template <auto method>
+void all(Output& output) {
+  output.add(db::with_store(method));
+}
+
+template <class Store>
+void by_patient(Output& output) {
+  const Store store = output.loaded(Store::open());
+  const auto patients = db::with_store(&PatientDb::get_all<models::patient::PatientSummary>);
+  for (const auto& patient : take(prefixed("Patienten: ", patients))) output.add(store.get_by_patient(patient.id));
+}
+
+void invoices(Output& output) { output.add(db::with_store(&db::invoice_db::InvoiceDb::get_all, std::nullopt)); }
+void audit_logs(Output& output) { output.add(db::with_store(&db::audit_db::AuditDb::get_all, -1)); }
+
+template <class Record>
+Result<> is(const base::json::Json& record) {
+  return base::json::read<Record>(record).map([](const Record&) {});
+}
+
+// One call of `export_selected`.
+class Export {
+ public:
+  Export(ExportFormat format, std::size_t steps, DataExporter::OnProgress on_progress, std::stop_token stop)
+      : format_(format), steps_(steps), on_progress_(std::move(on_progress)), stop_(std::move(stop)) {}
+
+  ExportResult json(const std::vector<EntityType>& entities, const std::string& path) {
+    std::map<EntityType, std::size_t> counts;
+    write_file(path, [&](Output& output) {
+      output.put(fmt::format("{{\n  \"export_date\": \"{}\",\n  \"version\": \"1.0\"",
+                             base::dates::format(base::dates::now())));
+      for (const Kind& kind : kinds) {
+        if (std::ranges::count(entities, kind.type) == 0) continue;
+        report(fmt::format("{} laden…", kind.label), counts.size() + 1);
+        counts[kind.type] = output.write(kind);
+      }
+      report("JSON serialisieren…", steps_);
+      output.put("\n}");
+    });
+    ExportResult result{.files = {path}};
+    for (const EntityType type : entities) result.counts.emplace_back(kind_of(type).label, counts[type]);
+    return result;
+  }
+
+  ExportResult csv(const std::vector<EntityType>& entities, const std::string& path) {
+    std::error_code missing;
+    const fs::path folder = fs::is_directory(data_dir::folder() / path, missing) ? path : export_folder;
+    take(prefixed("Verzeichnis konnte nicht erstellt werden: ", base::files::make_folder(data_dir::folder() / folder)));
+    const std::string stamp = base::dates::stamp(base::dates::now());
+    ExportResult result;
+    for (const EntityType type : entities) {
+      const Kind& kind = kind_of(type);
+      report(fmt::format("{} als CSV exportieren…", kind.label), result.files.size() + 1);
+      const fs::path file = folder / fmt::format("{}_{}.csv", stamp, kind.csv_key);
+      write_file(file, [&](Output& output) { result.counts.emplace_back(kind.label, output.write(kind)); });
+      result.files.push_back(file.string());
+    }
+    return result;
+  }
+
+  void report(const std::string& message, std::size_t step) const {
+    if (on_progress_) on_progress_(message, step, steps_);
+  }
+
+ private:
+  static const Kind& kind_of(EntityType type) { return kinds.at(static_cast<std::size_t>(type)); }
+
+  void write_file(const fs::path& path, const std::function<void(Output&)>& fill) const {
+    const fs::path file = data_dir::folder() / path;
+    base::files::remove_old_drafts(file.parent_path());
+    // Which step an error comes from decides its first words. Those of the filling bring their own.
+    const char* prefix = format_ == ExportFormat::Csv ? "CSV-Datei erstellen: " : Output::not_written(format_);
+    const Result<> written = base::files::write_with(file, [&](const fs::path& draft) {
+      const Result<> filled = db::attempt([&] {
+        Output output(format_, draft, stop_);
+        fill(output);
+        output.flush();
+      });
+      prefix = filled ? Output::not_written(format_) : "";
+      return filled;
+    });
+    take(prefixed(prefix, written));
+  }
+
+  ExportFormat format_;
+  std::size_t steps_;
+  DataExporter::OnProgress on_progress_;
+  std::stop_token stop_;
+};
+
+}  // namespace
+
+using enum EntityType;
+const std::array<Kind, 12> kinds = {{
+    {Patients, "Patienten", "patients", "patienten", "Patienten: ", "Patienten",
+     all<&PatientDb::get_all<models::patient::Patient>>, is<models::patient::Patient>},
+    {Staff, "Mitarbeiter", "staff", "mitarbeiter", "Mitarbeiter: ", "Mitarbeiter", all<&db::staff_db::StaffDb::get_all>,
+     is<models::staff::StaffMember>},
+    {Payers, "Kostenträger", "payers", "kostentraeger", "Kostenträger: ", "Kostenträger",
+     all<&db::payer_db::PayerDb::get_all>, is<models::payer::Payer>},
+    {Invoices, "Rechnungen", "invoices", "rechnungen", "Rechnungen: ", "Rechnungen", invoices,
+     is<models::invoice::Invoice>},
+    {Medications, "Medikamente", "medications", "medikamente", "Medikamente: ", "Medikamente",
+     by_patient<db::medication_db::MedicationDb>, is<models::medication::Medication>},
+    {Deployments, "Einsätze", "deployments", "einsaetze", "Einsätze: ", "Einsätze",
+     all<&db::deployment_db::DeploymentDb::get_all>, is<models::deployment::Deployment>},
+    {CareServices, "Pflegeleistungen", "care_services", "pflegeleistungen", "Pflegeleistungen: ", "Pflegeleistungen",
+     by_patient<db::care_service_db::CareServiceDb>, is<models::care_service::CareService>},
+    {SisRecords, "SIS-Dokumentation", "sis_records", "sis", "SIS: ", "SIS-Einträge", all<&db::sis_db::SISDb::get_all>,
+     is<models::sis::SISRecord>},
+    {WoundRecords, "Wunddokumentation", "wound_records", "wunden", "Wunden: ", "Wunddokumente",
+     all<&db::wound_db::WoundDb::get_all>, is<models::wound::WoundRecord>},
+    {Prescriptions, "Verordnungen", "prescriptions", "verordnungen", "Verordnungen: ", "Verordnungen",
+     all<&db::prescription_db::PrescriptionDb::get_all>, is<models::prescription::Prescription>},
+    {Budgets, "Budgets", "budgets", "budgets", "Budgets: ", "Budgets", all<&db::budget_db::BudgetDb::get_all_budgets>,
+     is<models::budget::Budget>},
+    {AuditLogs, "Audit-Logs", "audit_logs", "audit_logs", "Audit-Logs: ", "Audit-Logs", audit_logs,
+     is<models::audit::AuditLog>},
+}};
+
+Result<ExportResult> DataExporter::export_selected(const std::vector<EntityType>& entities, ExportFormat format,
+                                                   const std::string& path, const OnProgress& on_progress,
+                                                   const std::stop_token& stop) {
+  return db::attempt([&] {
+    Export run(format, entities.size(), on_progress, stop);
+    ExportResult result = format == ExportFormat::Json ? run.json(entities, path) : run.csv(entities, path);
+    run.report("Export abgeschlossen.", entities.size());
+    return result;
+  });
+}
+
+std::string DataExporter::usual_path(ExportFormat format) {
+  static_cast<void>(base::files::make_folder(data_dir::folder() / export_folder));  // the export says what is wrong
+  if (format == ExportFormat::Csv) return export_folder;
+  return fmt::format("{}/kestrowandelin_export_{}.json", export_folder, base::dates::stamp(base::dates::now()));
+}
+
+std::string ExportResult::report() const {
+  std::string text = "Export erfolgreich!\n\nExportierte Datensätze:\n";
+  for (const auto& [label, count] : counts) text += fmt::format("  • {}: {}\n", label, count);
+  text += "\nDateien:\n";
+  for (const std::string& file : files) text += fmt::format("  - {}\n", file);
+  return text;
+}
+
+}  // namespace business::data_export

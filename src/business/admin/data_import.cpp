@@ -1,0 +1,234 @@
+#include "business/admin/data_import.h"
+
+#include <algorithm>
+#include <map>
+#include <numeric>
+#include <set>
+
+#include <fmt/format.h>
+#include <glib.h>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "business/admin/data_export.h"
+#include "db/patient_db.h"
+#include "db/payer_db.h"
+#include "db/staff_db.h"
+
+using base::Failure;
+using base::prefixed;
+using base::Result;
+using base::take;
+using base::json::Json;
+using business::data_export::EntityType;
+using business::data_export::Kind;
+using business::data_export::kinds;
+using models::patient::Patient;
+using models::payer::Payer;
+using models::staff::StaffMember;
+
+namespace business::data_import {
+namespace {
+
+template <class Record>
+Result<> add_to(std::vector<Record>& records, const Json& element) {
+  return base::json::read<Record>(element).map([&](Record record) { records.push_back(std::move(record)); });
+}
+
+Result<> read_element(FullExport& document, std::string_view list, const Json& element) {
+  const auto kind = std::ranges::find(kinds, list, &Kind::document_key);
+  if (kind == kinds.end()) return {};
+  const std::size_t number = ++document.found.counts.at(static_cast<std::size_t>(kind->type));
+  const Result<> read = kind->type == EntityType::Patients ? add_to(document.patients, element)
+                        : kind->type == EntityType::Staff  ? add_to(document.staff, element)
+                        : kind->type == EntityType::Payers ? add_to(document.payers, element)
+                                                           : kind->check(element);
+  return read ? read : prefixed(fmt::format("{}, Eintrag {}: ", list, number), read);
+}
+
+// What is left of the document without the elements of its lists.
+Result<> check_frame(const Json& frame) {
+  for (const char* key : {"export_date", "version"}) {
+    if (!frame.contains(key)) return base::fail(fmt::format("missing field `{}`", key));
+    if (!frame[key].is_string()) return base::fail(fmt::format("{}: invalid type, expected a text", key));
+  }
+  for (const Kind& kind : kinds)
+    if (frame.contains(kind.document_key) && !frame[kind.document_key].is_array())
+      return base::fail(fmt::format("{}: invalid type, expected a list", kind.document_key));
+  return {};
+}
+
+// What a record is called, and what it is recognised by.
+struct Identity {
+  std::string description;
+  std::string mark;  // empty where the record has none
+  std::string name;
+};
+
+Identity identity_of(const Patient& patient) {
+  return {fmt::format("Patient {} {}", patient.first_name, patient.last_name), patient.sync_token.value_or(""),
+          fmt::format("{}\n{}\n{}", patient.first_name, patient.last_name, base::dates::format(patient.birth_date))};
+}
+Identity identity_of(const StaffMember& member) {
+  return {fmt::format("Mitarbeiter {} {}", member.first_name, member.last_name), member.sync_token.value_or(""),
+          member.first_name + "\n" + member.last_name};
+}
+Identity identity_of(const Payer& payer) { return {"Kostenträger " + payer.name, payer.ik_number, payer.name}; }
+
+template <class Record>
+constexpr bool has_token = requires(Record record) {
+  record.sync_token;
+};
+
+// The rows that records can conflict with. Two payers may share an IK number and two people a name: such records take
+// their rows in turn, so that an overwrite does not put both into the first.
+class Stored {
+ public:
+  template <class Record>
+  explicit Stored(const std::vector<Record>& rows) {
+    for (const Record& row : rows) {
+      const Identity identity = identity_of(row);
+      by_mark_[identity.mark].push_back({row.id, identity.name});
+      by_name_[identity.name].push_back({row.id, identity.name});
+    }
+  }
+
+  std::optional<std::int64_t> claim(const Identity& record) {
+    auto& rows = record.mark.empty() ? by_name_[record.name] : by_mark_[record.mark];
+    const auto best = std::ranges::min_element(
+        rows, {}, [&](const Row& row) { return std::pair(row.name != record.name, claimed_.contains(row.id)); });
+    if (best == rows.end()) return std::nullopt;
+    claimed_.insert(best->id);
+    return best->id;
+  }
+
+ private:
+  struct Row {
+    std::int64_t id;
+    std::string name;
+  };
+  std::map<std::string, std::vector<Row>> by_mark_, by_name_;
+  std::set<std::int64_t> claimed_;
+};
+
+// One call of `import_with_strategy`.
+struct Import {
+  ConflictStrategy strategy;
+  const base::Progress& progress;
+  std::size_t total = 0;
+  std::size_t done = 0;
+  ImportResult result;
+
+  // The number of rows written.
+  template <class Store, class Record>
+  std::size_t write_all(Store& store, Stored stored, std::vector<Record> records) {
+    std::size_t written = 0;
+    std::set<std::string> tokens;
+    for (Record& record : records) {
+      if (progress.stopped()) throw Failure({"Abgebrochen"});
+      const Identity identity = identity_of(record);
+      // A token stands for one person, even where a document repeats it.
+      if (has_token<Record> && !identity.mark.empty() && !tokens.insert(identity.mark).second)
+        stored = Stored(take(store.get_all()));
+      const std::optional<std::int64_t> row = stored.claim(identity);
+      if constexpr (has_token<Record>) {
+        if (row || identity.mark.empty()) record.sync_token.reset();
+      }
+      if (!row || strategy == ConflictStrategy::AlwaysInsert) {
+        const auto inserted = store.insert(record);
+        written += note(inserted.has_value(), result.created, identity, inserted ? "" : inserted.error().text);
+      } else if (strategy == ConflictStrategy::Overwrite) {
+        record.id = *row;
+        written += note(store.update(record).value_or(0) > 0, result.updated, identity,
+                        "konnte nicht aktualisiert werden");
+      }
+      progress.report(++done, total);
+    }
+    return written;
+  }
+
+  bool note(bool written, std::vector<std::string>& list, const Identity& record, const std::string& otherwise) {
+    if (written)
+      list.push_back(record.description);
+    else
+      result.notes.push_back(record.description + ": " + otherwise);
+    return written;
+  }
+};
+
+template <class Store>
+std::pair<Store, Stored> open_with_rows(const char* prefix) {
+  Store store = take(prefixed(prefix, Store::open()));
+  Stored rows(take(prefixed(prefix, store.get_all())));
+  return {std::move(store), std::move(rows)};
+}
+
+std::string lines(const char* sign, const std::vector<std::string>& entries) {
+  std::string text;
+  for (const std::string& entry : entries) text += fmt::format("  {} {}\n", sign, entry);
+  return text;
+}
+
+}  // namespace
+
+Result<FullExport> DataImporter::load_export(const std::filesystem::path& path, const base::Progress& progress) {
+  return db::attempt([&] {
+    const std::string text = take(prefixed("Datei lesen: ", base::files::read(path)));
+    if (!g_utf8_validate_len(text.data(), text.size(), nullptr))
+      throw Failure({"Datei lesen: Die Datei ist kein Text in UTF-8"});
+    FullExport document;
+    const auto use = [&](std::string_view list, const Json& element) {
+      return progress.stopped() ? base::fail("Abgebrochen") : read_element(document, list, element);
+    };
+    take(prefixed("JSON parsen: ", base::json::parse_lists(text, use).and_then(check_frame)));
+    return document;
+  });
+}
+
+Result<ImportPreview> DataImporter::preview(const std::filesystem::path& path, const base::Progress& progress) {
+  return load_export(path, progress).map([](const FullExport& document) { return document.found; });
+}
+
+Result<ImportResult> DataImporter::import_with_strategy(const std::filesystem::path& path, ConflictStrategy strategy,
+                                                        const base::Progress& progress) {
+  return db::attempt([&] {
+    FullExport document = take(load_export(path, progress));
+    auto [patients, stored_patients] = open_with_rows<db::patient_db::PatientDb>("Patient-DB: ");
+    auto [staff, stored_staff] = open_with_rows<db::staff_db::StaffDb>("Mitarbeiter-DB: ");
+    auto [payers, stored_payers] = open_with_rows<db::payer_db::PayerDb>("Kostenträger-DB: ");
+
+    Import run{strategy, progress, document.patients.size() + document.staff.size() + document.payers.size()};
+    ImportResult& result = run.result;
+    result.patients_written = run.write_all(patients, std::move(stored_patients), std::move(document.patients));
+    result.staff_written = run.write_all(staff, std::move(stored_staff), std::move(document.staff));
+    result.payers_written = run.write_all(payers, std::move(stored_payers), std::move(document.payers));
+    if (const std::size_t others = document.found.total() - run.total)
+      result.notes.push_back(fmt::format("{} weitere Datensätze übersprungen (Vollimport in Entwicklung).", others));
+    return result;
+  });
+}
+
+std::size_t ImportPreview::total() const { return std::reduce(counts.begin(), counts.end()); }
+
+std::vector<std::string> ImportPreview::summary_lines() const {
+  if (total() == 0) return {"Keine Datensätze"};
+  std::vector<std::string> summary;
+  for (std::size_t kind = 0; kind < counts.size(); ++kind)
+    if (counts[kind] > 0) summary.push_back(fmt::format("{} {}", counts[kind], kinds[kind].counted_as));
+  return summary;
+}
+
+std::string ImportPreview::report() const {
+  return fmt::format("Gefundene Datensätze:\n{}\nGesamt: {} Datensätze", lines("•", summary_lines()), total());
+}
+
+std::string ImportResult::report() const {
+  if (created.empty() && updated.empty() && notes.empty())
+    return "Keine neuen Datensätze (alle bereits vorhanden oder übersprungen).";
+  std::string text = "Import abgeschlossen.\n\nNeu angelegt:\n" + lines("+", created);
+  if (!updated.empty()) text += "\nAktualisiert:\n" + lines("*", updated);
+  if (!notes.empty()) text += fmt::format("\nHinweise/Fehler ({}):\n{}", notes.size(), lines("!", notes));
+  return text;
+}
+
+}  // namespace business::data_import

@@ -1,0 +1,182 @@
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "base/json.h"
+#include "base/text.h"
+#include "business/admin/data_export.h"
+#include "business/admin/data_import.h"
+#include "db/all_stores.h"
+#include "db/payer_db.h"
+#include "db/staff_db.h"
+#include "db/with_store.h"
+#include "db/wound_db.h"
+#include "support/data_folder.h"
+#include "support/patients.h"
+
+namespace fs = std::filesystem;
+using namespace business::data_export;
+using namespace business::data_import;
+using base::take;
+using base::json::Json;
+using db::patient_db::PatientDb;
+using db::payer_db::PayerDb;
+using db::staff_db::StaffDb;
+using enum ConflictStrategy;
+using enum EntityType;
+
+namespace {
+
+std::vector<EntityType> everything() {
+  std::vector<EntityType> all;
+  for (const Kind& kind : kinds) all.push_back(kind.type);
+  return all;
+}
+
+// The people and payers of the current data folder, without what differs between installations.
+Json master_data() {
+  take(DataExporter::export_selected({Patients, Staff, Payers}, ExportFormat::Json, "master.json"));
+  Json document = Json::parse(take(base::files::read(data_dir::folder() / "master.json")));
+  document.erase("export_date");
+  for (const char* list : {"patients", "staff", "payers"})
+    for (Json& record : document[list]) record.erase("id"), record.erase("updated_at");
+  return document;
+}
+
+struct Transfer : testing::Test {
+  void SetUp() override {
+    take(db::open_all_stores());
+    take(db::with_store(&PatientDb::insert, support::full_patient("Zander")));
+    take(db::with_store(&PatientDb::insert, support::patient("Adler")));
+    take(db::with_store(&StaffDb::insert, models::staff::StaffMember{.first_name = "Uta", .last_name = "Pfleg"}));
+    for (const auto& [name, ik, city] : {std::tuple("Kasse Nord", "1", "Kiel"), std::tuple("Kasse Süd", "1", "Ulm"),
+                                         std::tuple("Beihilfe", "", "Bonn"), std::tuple("Beihilfe", "", "Jena")})
+      take(db::with_store(&PayerDb::insert, models::payer::Payer{.name = name, .ik_number = ik, .city = city}));
+    take(db::with_store(&db::wound_db::WoundDb::save, models::wound::WoundRecord{.patient_id = 1, .width_cm = 4.2f, .length_cm = 125}));
+    folder.database().exec(R"(
+        INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, created_at,
+          updated_at) SELECT id, 'Waschen, "groß"', '2024-05-02', 30, 'Uta', created_at, created_at FROM patients;
+        UPDATE audit_log SET agent = 'a1' WHERE id = 1)");
+  }
+
+  std::string read(const std::string& file) { return take(base::files::read(folder.path() / file)); }
+  fs::path exported(const std::vector<EntityType>& entities = {Patients, Staff, Payers}) {
+    take(DataExporter::export_selected(entities, ExportFormat::Json, "export.json"));
+    return folder.path() / "export.json";
+  }
+  fs::path written(const std::string& text) {
+    take(base::files::write(folder.path() / "by-hand.json", text));
+    return folder.path() / "by-hand.json";
+  }
+  std::string value(const char* sql) {
+    SQLite::Database database = folder.database();
+    return support::value(database, sql);
+  }
+
+  support::DataFolder folder;
+};
+
+TEST_F(Transfer, TheDocumentIsPrettyJsonWithoutEmptyLists) {
+  std::vector<std::string> said;
+  const auto listen = [&](const std::string& message, std::size_t, std::size_t) { said.push_back(message); };
+  const ExportResult result = take(DataExporter::export_selected(everything(), ExportFormat::Json, "all.json", listen));
+  const std::string text = read("all.json");
+  const Json document = Json::parse(text);
+  EXPECT_EQ(document.dump(2), text);
+  std::string keys;
+  for (const auto& member : document.items()) keys += member.key() + " ";
+  EXPECT_EQ(keys, "export_date version patients staff payers care_services wound_records audit_logs ");
+  EXPECT_EQ(document["care_services"][0]["patient_id"], 2);
+  EXPECT_NE(text.find("\"width_cm\": 4.2,\n      \"length_cm\": 125.0,"), text.npos);
+  EXPECT_NE(result.report().find("  • Kostenträger: 4\n  • Rechnungen: 0\n"), text.npos);
+  EXPECT_EQ(std::tuple(said.front(), said.back()), std::tuple("Patienten laden…", "Export abgeschlossen."));
+  EXPECT_EQ(take(DataImporter::preview(folder.path() / "all.json")).report(),
+            "Gefundene Datensätze:\n  • 2 Patienten\n  • 1 Mitarbeiter\n  • 4 Kostenträger\n  • 2 Pflegeleistungen\n"
+            "  • 1 Wunddokumente\n  • 5 Audit-Logs\n\nGesamt: 15 Datensätze");
+}
+
+TEST_F(Transfer, CsvHasOneLineOfNamesOrNothing) {
+  const auto files = take(DataExporter::export_selected({CareServices, Invoices, AuditLogs}, ExportFormat::Csv, "no")).files;
+  ASSERT_EQ(files.size(), 3u);
+  EXPECT_TRUE(files[0].starts_with("exports/2") && files[0].ends_with("_pflegeleistungen.csv")) << files[0];
+  const auto lines = base::text::split(read(files[0]), '\n');
+  ASSERT_EQ(lines.size(), 4u);
+  EXPECT_TRUE(lines[2].starts_with(R"(1,1,2024-05-02,"Waschen, ""groß""",30,)")) << lines[2];
+  EXPECT_EQ(read(files[1]), "");
+  EXPECT_NE(read(files[2]).find(",created_at,agent,session_id\n"), std::string::npos);
+}
+
+TEST_F(Transfer, WhatCannotBeReadOrWrittenEndsTheExportWithoutAFile) {
+  const auto error = [](const char* path) {
+    return DataExporter::export_selected(everything(), ExportFormat::Json, path).error().text;
+  };
+  EXPECT_TRUE(error("missing/all.json").starts_with("Datei konnte nicht geschrieben werden: "));
+  folder.database().exec("UPDATE care_services SET service_date = 'gestern' WHERE id = 1");
+  EXPECT_TRUE(error(DataExporter::usual_path(ExportFormat::Json).c_str()).starts_with("Pflegeleistungen: "));
+  EXPECT_TRUE(fs::is_empty(folder.path() / "exports"));
+}
+
+TEST_F(Transfer, AnEmptyFolderGetsTheSameRecordsAndGetsThemOnce) {
+  const Json before = master_data();
+  const fs::path with_others = written(read(exported(everything()).filename())), file = exported();
+  const support::DataFolder elsewhere;
+  const ImportResult first = take(DataImporter::import_with_strategy(with_others, Skip));
+  EXPECT_EQ(std::tuple(first.patients_written, first.staff_written, first.payers_written), std::tuple(2u, 1u, 4u));
+  EXPECT_EQ(first.notes.at(0), "8 weitere Datensätze übersprungen (Vollimport in Entwicklung).");
+  EXPECT_EQ(take(DataImporter::import_with_strategy(file, Skip)).report(),
+            "Keine neuen Datensätze (alle bereits vorhanden oder übersprungen).");
+  EXPECT_EQ(master_data(), before);
+}
+
+TEST_F(Transfer, OverwritingFindsTheRowWhateverItsId) {
+  const Json before = master_data();
+  const fs::path file = exported();
+  folder.database().exec(R"(UPDATE patients SET id = 3 - id + 10, last_name = 'Anders'; UPDATE staff SET phone = '1';
+      UPDATE payers SET id = id + 10, city = 'Anders')");
+  const ImportResult result = take(DataImporter::import_with_strategy(file, Overwrite));
+  EXPECT_EQ(std::tuple(result.created.size(), result.updated.size()), std::tuple(0u, 7u));
+  EXPECT_EQ(master_data(), before);
+}
+
+TEST_F(Transfer, AlwaysInsertingGivesNewTokens) {
+  EXPECT_EQ(take(DataImporter::import_with_strategy(exported(), AlwaysInsert)).created.size(), 7u);
+  EXPECT_EQ(value("SELECT COUNT(DISTINCT sync_token) FROM patients"), "4");
+  EXPECT_EQ(value("SELECT COUNT(DISTINCT sync_token) FROM staff"), "2");
+}
+
+TEST_F(Transfer, WithoutATokenNameAndBirthDateDecideAndARefusalIsANote) {
+  auto known = support::patient("Adler"), namesake = known, twice = support::patient("Neu"), refused = twice;
+  namesake.birth_date = *base::dates::parse_date("1960-01-01");
+  twice.sync_token = "pat-1";
+  refused.last_name = "Nie";
+  folder.database().exec(
+      "CREATE TRIGGER no BEFORE INSERT ON patients WHEN NEW.last_name = 'Nie' BEGIN SELECT RAISE(ABORT, 'nein'); END");
+  const Json document{{"export_date", ""},
+                      {"version", "9"},
+                      {"unknown", {1, 2}},
+                      {"patients", base::json::write(std::vector{known, refused, namesake, twice, twice})}};
+  EXPECT_EQ(take(DataImporter::import_with_strategy(written(document.dump()), Skip)).report(),
+            "Import abgeschlossen.\n\nNeu angelegt:\n  + Patient Eva Adler\n  + Patient Eva Neu\n"
+            "\nHinweise/Fehler (1):\n  ! Patient Eva Nie: nein\n");
+}
+
+TEST_F(Transfer, ADocumentWithAFaultWritesNothing) {
+  const std::string good = R"({"export_date":"","patients":[)" + base::json::write(support::patient("Neu")).dump() + "]";
+  const std::pair<std::string, const char*> cases[] = {
+      {"\xff", "Datei lesen: "},
+      {"", "JSON parsen: "},
+      {"[]", "JSON parsen: missing field `export_date`"},
+      {good + "}", "JSON parsen: missing field `version`"},
+      {good + R"(,"version":1})", "JSON parsen: version: "},
+      {good + R"(,"version":""} x)", "JSON parsen: "},
+      {good + R"(,"version":"","patients":[]})", "JSON parsen: duplicate field `patients`"},
+      {good + R"(,"version":"","staff":null})", "JSON parsen: staff: "},
+      {good + R"(,"version":"","budgets":[{"id":1}]})", "JSON parsen: budgets, Eintrag 1: missing field `patient_id`"}};
+  for (const auto& [text, error] : cases) {
+    const auto result = DataImporter::import_with_strategy(written(text), AlwaysInsert);
+    ASSERT_FALSE(result) << text;
+    EXPECT_TRUE(result.error().text.starts_with(error)) << result.error().text;
+  }
+  EXPECT_EQ(value("SELECT COUNT(*) FROM patients"), "2");
+}
+
+}  // namespace
