@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "business/admin/approval_apply.h"
 #include "business/billing/payer_keys.h"
 #include "db/payer_db.h"
 #include "db/settings_db.h"
@@ -239,4 +240,15 @@ TEST_F(GkvChain, SamplesAreTheSameEveryTime) {
             fmt::format("{:76}", "DBFENCSZH10 00000001 verarbeitete Datensaetze"));
   EXPECT_EQ(base::files::read("zwei/muster_EPFL1001.AUF").value().substr(171, 60),
             fmt::format("0000000{0:24}I1000303{0:19}0 ", ""));
+}
+
+TEST_F(GkvChain, AnApprovedProposalStagesThePackageAndSendsNothing) {
+  auto queue = take(db::approval_queue_db::ApprovalQueueDb::open());
+  take(queue.propose({.kind = db::approval_queue_db::ApprovalKind::Billing, .payload_json = R"({"kanal_id":1})"}));
+  take(queue.decide(1, true));
+  const std::string said = take(business::approval_apply::apply_one(1));
+  EXPECT_TRUE(said.starts_with("DTA-Paket gestaggt (Kanal 1): ")) << said;
+  EXPECT_NE(said.find(" · 2 Datensätze · 1264 Cent → " + (data_dir::folder() / "dta_ablage/").string()), said.npos) << said;
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(data_dir::folder() / "dta_ablage"), {}), 2);
+  EXPECT_EQ(channel("gesendet_am IS NULL"), "1");
 }
