@@ -32,9 +32,9 @@ using db::patient_db::PatientDb;
 namespace business::data_export {
 
 // A file that is being written, kind after kind.
-class Output {
+class ExportFile {
  public:
-  Output(ExportFormat format, fs::path draft, std::stop_token stop)
+  ExportFile(ExportFormat format, fs::path draft, std::stop_token stop)
       : format_(format), draft_(std::move(draft)), stop_(std::move(stop)) {}
 
   static const char* not_written(ExportFormat format) {
@@ -99,19 +99,19 @@ class Output {
 namespace {
 
 template <auto method>
-void all(Output& output) {
+void all(ExportFile& output) {
   output.add(db::with_store(method));
 }
 
 template <class Store>
-void by_patient(Output& output) {
+void by_patient(ExportFile& output) {
   const Store store = output.loaded(Store::open());
   const auto patients = db::with_store(&PatientDb::get_all<models::patient::PatientSummary>);
   for (const auto& patient : take(prefixed("Patienten: ", patients))) output.add(store.get_by_patient(patient.id));
 }
 
-void invoices(Output& output) { output.add(db::with_store(&db::invoice_db::InvoiceDb::get_all, std::nullopt)); }
-void audit_logs(Output& output) { output.add(db::with_store(&db::audit_db::AuditDb::get_all, -1)); }
+void invoices(ExportFile& output) { output.add(db::with_store(&db::invoice_db::InvoiceDb::get_all, std::nullopt)); }
+void audit_logs(ExportFile& output) { output.add(db::with_store(&db::audit_db::AuditDb::get_all, -1)); }
 
 template <class Record>
 Result<> is(const base::json::Json& record) {
@@ -126,7 +126,7 @@ class Export {
 
   ExportResult json(const std::vector<EntityType>& entities, const std::string& path) {
     std::map<EntityType, std::size_t> counts;
-    write_file(path, [&](Output& output) {
+    write_file(path, [&](ExportFile& output) {
       output.put(fmt::format("{{\n  \"export_date\": \"{}\",\n  \"version\": \"1.0\"",
                              base::dates::format(base::dates::now())));
       for (const Kind& kind : kinds) {
@@ -152,7 +152,7 @@ class Export {
       const Kind& kind = kind_of(type);
       report(fmt::format("{} als CSV exportieren…", kind.label), result.files.size() + 1);
       const fs::path file = folder / fmt::format("{}_{}.csv", stamp, kind.csv_key);
-      write_file(file, [&](Output& output) { result.counts.emplace_back(kind.label, output.write(kind)); });
+      write_file(file, [&](ExportFile& output) { result.counts.emplace_back(kind.label, output.write(kind)); });
       result.files.push_back(file.string());
     }
     return result;
@@ -165,18 +165,18 @@ class Export {
  private:
   static const Kind& kind_of(EntityType type) { return kinds.at(static_cast<std::size_t>(type)); }
 
-  void write_file(const fs::path& path, const std::function<void(Output&)>& fill) const {
+  void write_file(const fs::path& path, const std::function<void(ExportFile&)>& fill) const {
     const fs::path file = data_dir::folder() / path;
     base::files::remove_old_drafts(file.parent_path());
     // Which step an error comes from decides its first words. Those of the filling bring their own.
-    const char* prefix = format_ == ExportFormat::Csv ? "CSV-Datei erstellen: " : Output::not_written(format_);
+    const char* prefix = format_ == ExportFormat::Csv ? "CSV-Datei erstellen: " : ExportFile::not_written(format_);
     const Result<> written = base::files::write_with(file, [&](const fs::path& draft) {
       const Result<> filled = db::attempt([&] {
-        Output output(format_, draft, stop_);
+        ExportFile output(format_, draft, stop_);
         fill(output);
         output.flush();
       });
-      prefix = filled ? Output::not_written(format_) : "";
+      prefix = filled ? ExportFile::not_written(format_) : "";
       return filled;
     });
     take(prefixed(prefix, written));

@@ -32,7 +32,7 @@ enum class EntityType {
 
 enum class ExportFormat { Json, Csv };
 
-class Output;
+class ExportFile;
 
 // All that export and import know of one kind of records.
 struct Kind {
@@ -42,7 +42,7 @@ struct Kind {
   const char* csv_key;
   const char* error_prefix;
   const char* counted_as;
-  void (*write)(Output& output);
+  void (*write)(ExportFile& output);
   base::Result<> (*check)(const nlohmann::ordered_json& record);
 };
 

@@ -1,7 +1,14 @@
 #include "ui/shell/pages.h"
 
+#include "ui/pages/analytics.h"
+#include "ui/pages/approval_inbox.h"
+#include "ui/pages/archiving_admin.h"
+#include "ui/pages/backup_admin.h"
 #include "ui/pages/dashboard.h"
+#include "ui/pages/data_export.h"
+#include "ui/pages/data_import.h"
 #include "ui/pages/documentation.h"
+#include "ui/pages/inventory.h"
 #include "ui/pages/patients/page.h"
 #include "ui/pages/service_catalog/page.h"
 #include "ui/pages/sidebar_config.h"
@@ -25,7 +32,7 @@ const std::vector<Page>& all() {
   // clang-format off
   static const std::vector<Page> pages = {
       {"dashboard", dashboard::create_dashboard_page, "Dashboard", "Übersicht"},
-      {"analytics", nullptr, "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
+      {"analytics", analytics::create_analytics_page, "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
       {"news", nullptr, "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
       {"patients", patients::create_patients_page, "Patienten/Kunden", "Stammdaten"},
       {"patient_detail", nullptr, "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
@@ -53,12 +60,12 @@ const std::vector<Page>& all() {
       {"pflegegradantrag", nullptr, "Pflegegradantrag", "Planung"},
       {"mdk_vorbereitung", nullptr, "MDK-Vorbereitung", "Planung"},
       {"tasks", nullptr, "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
-      {"approvals", nullptr, "Genehmigungen", "Abrechnung", {"antrag", "freigabe", "ki", "agent", "mcp", "prüfung"}},
-      {"inventory", nullptr, "Inventarliste", "Verwaltung", {"inventar", "geräte", "diebstahl", "seriennummer"}},
-      {"archiving", nullptr, "Archivierung", "Verwaltung"},
-      {"backup", nullptr, "Backup", "Verwaltung"},
-      {"data_export", nullptr, "Daten-Export", "Verwaltung"},
-      {"data_import", nullptr, "Daten-Import", "Verwaltung"},
+      {"approvals", approval_inbox::create_approval_inbox_page, "Genehmigungen", "Abrechnung", {"antrag", "freigabe", "ki", "agent", "mcp", "prüfung"}},
+      {"inventory", inventory::create_inventory_page, "Inventarliste", "Verwaltung", {"inventar", "geräte", "diebstahl", "seriennummer"}},
+      {"archiving", archiving_admin::create_archiving_page, "Archivierung", "Verwaltung"},
+      {"backup", backup_admin::create_backup_page, "Backup", "Verwaltung"},
+      {"data_export", data_export::create_data_export_page, "Daten-Export", "Verwaltung"},
+      {"data_import", data_import::create_data_import_page, "Daten-Import", "Verwaltung"},
       {"settings", nullptr, "Einstellungen", "Verwaltung"},
       {"sidebar_config", sidebar_config::create_sidebar_config_page, "Menüverwaltung", "Verwaltung"},
       {"sync_config", nullptr, "Sync-Konfiguration", "Verwaltung"},
