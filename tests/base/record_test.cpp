@@ -66,5 +66,6 @@ TEST(Csv, QuotesOnlyWhereNeededAndLeavesOutEmptyColumns) {
 
   AuditLog with_agent = entry();
   with_agent.agent = "a1";
-  EXPECT_EQ(base::csv::write(std::vector{entry(), with_agent}), header + ",agent,session_id\n" + row + ",,\n" + row + ",a1,\n");
+  EXPECT_EQ(base::csv::write(std::vector{entry(), with_agent}),
+            header + ",agent,session_id\n" + row + ",,\n" + row + ",a1,\n");
 }

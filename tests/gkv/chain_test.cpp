@@ -248,7 +248,8 @@ TEST_F(GkvChain, AnApprovedProposalStagesThePackageAndSendsNothing) {
   take(queue.decide(1, true));
   const std::string said = take(business::approval_apply::apply_one(1));
   EXPECT_TRUE(said.starts_with("DTA-Paket gestaggt (Kanal 1): ")) << said;
-  EXPECT_NE(said.find(" · 2 Datensätze · 1264 Cent → " + (data_dir::folder() / "dta_ablage/").string()), said.npos) << said;
+  EXPECT_NE(said.find(" · 2 Datensätze · 1264 Cent → " + (data_dir::folder() / "dta_ablage/").string()), said.npos)
+      << said;
   EXPECT_EQ(std::distance(std::filesystem::directory_iterator(data_dir::folder() / "dta_ablage"), {}), 2);
   EXPECT_EQ(channel("gesendet_am IS NULL"), "1");
 }

@@ -36,7 +36,9 @@ std::string name_by_id(std::int64_t patient_id) { return fmt::format("Patient_{}
 // What stands before the time in an archive's name; nothing for any other file.
 std::optional<std::string> prefix_in(const std::string& file_name) {
   constexpr std::string_view ending = "########_######.pdf";
-  const auto fits = [](char wanted, char found) { return wanted == '#' ? found >= '0' && found <= '9' : wanted == found; };
+  const auto fits = [](char wanted, char found) {
+    return wanted == '#' ? found >= '0' && found <= '9' : wanted == found;
+  };
   if (file_name.size() <= ending.size() || !std::equal(ending.rbegin(), ending.rend(), file_name.rbegin(), fits))
     return std::nullopt;
   return file_name.substr(0, file_name.size() - ending.size());
@@ -106,11 +108,11 @@ Result<std::string> render(const std::string& name, const std::string& content) 
 }
 
 std::string master_data(const std::string& name, const Patient& patient) {
-  return fmt::format("Patient: {}\nGeburtsdatum: {}\nAdresse: {} {}\n{} {}\nVersicherung: {} ({})\nPflegegrad: {}\n"
-                     "Erstellt: {}",
-                     name, dates::shown(patient.birth_date), patient.street, patient.street_number, patient.postal_code,
-                     patient.city, patient.insurance_name, patient.insurance_id, patient.care_level,
-                     dates::shown(dates::now()));
+  return fmt::format(
+      "Patient: {}\nGeburtsdatum: {}\nAdresse: {} {}\n{} {}\nVersicherung: {} ({})\nPflegegrad: {}\n"
+      "Erstellt: {}",
+      name, dates::shown(patient.birth_date), patient.street, patient.street_number, patient.postal_code, patient.city,
+      patient.insurance_name, patient.insurance_id, patient.care_level, dates::shown(dates::now()));
 }
 
 void note(ArchiveRun& run, const std::string& name, const Result<std::string>& file) {

@@ -139,8 +139,8 @@ struct Import {
         written += note(inserted.has_value(), result.created, identity, inserted ? "" : inserted.error().text);
       } else if (strategy == ConflictStrategy::Overwrite) {
         record.id = *row;
-        written += note(store.update(record).value_or(0) > 0, result.updated, identity,
-                        "konnte nicht aktualisiert werden");
+        written +=
+            note(store.update(record).value_or(0) > 0, result.updated, identity, "konnte nicht aktualisiert werden");
       }
       progress.report(++done, total);
     }

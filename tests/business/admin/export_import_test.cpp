@@ -51,7 +51,8 @@ struct Transfer : testing::Test {
     for (const auto& [name, ik, city] : {std::tuple("Kasse Nord", "1", "Kiel"), std::tuple("Kasse Süd", "1", "Ulm"),
                                          std::tuple("Beihilfe", "", "Bonn"), std::tuple("Beihilfe", "", "Jena")})
       take(db::with_store(&PayerDb::insert, models::payer::Payer{.name = name, .ik_number = ik, .city = city}));
-    take(db::with_store(&db::wound_db::WoundDb::save, models::wound::WoundRecord{.patient_id = 1, .width_cm = 4.2f, .length_cm = 125}));
+    take(db::with_store(&db::wound_db::WoundDb::save,
+                        models::wound::WoundRecord{.patient_id = 1, .width_cm = 4.2f, .length_cm = 125}));
     folder.database().exec(R"(
         INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, created_at,
           updated_at) SELECT id, 'Waschen, "groß"', '2024-05-02', 30, 'Uta', created_at, created_at FROM patients;
@@ -95,7 +96,8 @@ TEST_F(Transfer, TheDocumentIsPrettyJsonWithoutEmptyLists) {
 }
 
 TEST_F(Transfer, CsvHasOneLineOfNamesOrNothing) {
-  const auto files = take(DataExporter::export_selected({CareServices, Invoices, AuditLogs}, ExportFormat::Csv, "no")).files;
+  const auto files =
+      take(DataExporter::export_selected({CareServices, Invoices, AuditLogs}, ExportFormat::Csv, "no")).files;
   ASSERT_EQ(files.size(), 3u);
   EXPECT_TRUE(files[0].starts_with("exports/2") && files[0].ends_with("_pflegeleistungen.csv")) << files[0];
   const auto lines = base::text::split(read(files[0]), '\n');
@@ -160,7 +162,8 @@ TEST_F(Transfer, WithoutATokenNameAndBirthDateDecideAndARefusalIsANote) {
 }
 
 TEST_F(Transfer, ADocumentWithAFaultWritesNothing) {
-  const std::string good = R"({"export_date":"","patients":[)" + base::json::write(support::patient("Neu")).dump() + "]";
+  const std::string good =
+      R"({"export_date":"","patients":[)" + base::json::write(support::patient("Neu")).dump() + "]";
   const std::pair<std::string, const char*> cases[] = {
       {"\xff", "Datei lesen: "},
       {"", "JSON parsen: "},
