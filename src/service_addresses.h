@@ -6,6 +6,9 @@
 // server, its requests fail at once and reach nobody.
 namespace service_addresses {
 
+// Where the program itself is at home. It is named to people, and never asked.
+inline constexpr char product_domain[] = "kestrowandelin.invalid";
+
 // The telematics directory service, which runs beside the connector; `KX_TI_VZD_URL` replaces it, even with nothing.
 inline constexpr char default_vzd[] = "http://127.0.0.1:8080/vzd";
 std::string vzd();

@@ -11,10 +11,10 @@
 
 namespace support {
 
-// A data folder with all its tables, and the quick ways to something that can be billed.
-class Practice : public DataFolder {
+// All tables of a data folder, and the quick ways to something that can be billed.
+class Tables {
  public:
-  Practice() { base::take(db::open_all_stores()); }
+  explicit Tables(const DataFolder& folder) : connection_(folder.database()) { base::take(db::open_all_stores()); }
 
   void run(const std::string& sql) { connection_.exec(sql); }
   // Every row of the answer, its columns joined by "|", its rows by line breaks.
@@ -69,7 +69,12 @@ class Practice : public DataFolder {
   }
 
  private:
-  SQLite::Database connection_ = database();
+  SQLite::Database connection_;
+};
+
+// The same in a folder of its own.
+struct Practice : DataFolder, Tables {
+  Practice() : Tables(static_cast<const DataFolder&>(*this)) {}
 };
 
 }  // namespace support

@@ -4,13 +4,17 @@
 #include "ui/pages/approval_inbox.h"
 #include "ui/pages/archiving_admin.h"
 #include "ui/pages/backup_admin.h"
+#include "ui/pages/billing/page.h"
+#include "ui/pages/budget_monitor/page.h"
 #include "ui/pages/dashboard.h"
 #include "ui/pages/data_export.h"
 #include "ui/pages/data_import.h"
 #include "ui/pages/documentation.h"
 #include "ui/pages/inventory.h"
 #include "ui/pages/patients/page.h"
+#include "ui/pages/payer_admin/page.h"
 #include "ui/pages/service_catalog/page.h"
+#include "ui/pages/settings.h"
 #include "ui/pages/sidebar_config.h"
 #include "ui/pages/user_admin.h"
 
@@ -37,19 +41,19 @@ const std::vector<Page>& all() {
       {"patients", patients::create_patients_page, "Patienten/Kunden", "Stammdaten"},
       {"patient_detail", nullptr, "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
       {"staff", nullptr, "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
-      {"payer", nullptr, "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
+      {"payer", payer_admin::create_payer_admin_page, "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
       {"docs", documentation::create_documentation_page, "Pflegedokumentation", "Dokumentation", {"pflegebericht"}},
       {"reports", nullptr, "Pflegebericht", "Dokumentation", {"berichte", "report"}},
       {"sis", nullptr, "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
       {"wound", nullptr, "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
       {"vital_signs", nullptr, "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
       {"medication", nullptr, "Medikation", "Medikation", {"medikamente", "tabletten"}},
-      {"billing", nullptr, "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
+      {"billing", billing::create_billing_page, "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
       {"dta", nullptr, "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},
       {"kassenanbindung", nullptr, "Kassenanbindung (GKV)", "Abrechnung", {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
       {"prescriptions", nullptr, "Rezepte/Verordnungen", "Abrechnung"},
       {"service_catalog", service_catalog::create_service_catalog_page, "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
-      {"budget", nullptr, "Budget-Überwachung", "Abrechnung", {"budget"}},
+      {"budget", budget_monitor::create_budget_monitor_page, "Budget-Überwachung", "Abrechnung", {"budget"}},
       {"quality_management", nullptr, "Qualitätsmanagement", "Qualität"},
       {"calendar", nullptr, "Kalender", "Planung", {"termin", "übersicht"}},
       {"deployment", nullptr, "Tourenplanung", "Planung", {"route", "einsatzplanung"}},
@@ -66,7 +70,7 @@ const std::vector<Page>& all() {
       {"backup", backup_admin::create_backup_page, "Backup", "Verwaltung"},
       {"data_export", data_export::create_data_export_page, "Daten-Export", "Verwaltung"},
       {"data_import", data_import::create_data_import_page, "Daten-Import", "Verwaltung"},
-      {"settings", nullptr, "Einstellungen", "Verwaltung"},
+      {"settings", settings::create_settings_page, "Einstellungen", "Verwaltung"},
       {"sidebar_config", sidebar_config::create_sidebar_config_page, "Menüverwaltung", "Verwaltung"},
       {"sync_config", nullptr, "Sync-Konfiguration", "Verwaltung"},
       {"site_config", nullptr, "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "business/billing/budget_texts.h"
 #include "support/invoices.h"
 
 using namespace date::literals;
@@ -32,4 +33,25 @@ TEST(BudgetEngine, TellsAStoreThatDoesNotOpenFromWorkThatFails) {
             "Fehler beim Setzen des Budgetlimits: FOREIGN KEY constraint failed");
   setenv("KESTROWANDELIN_DB", "/nowhere/at/all.db", 1);
   EXPECT_TRUE(BudgetEngine::generate_alerts().error().text.starts_with("Datenbankfehler: "));
+}
+
+TEST(BudgetTexts, WarnMoreUrgentlyTheNearerTheEnd) {
+  using models::budget::BudgetProjection;
+  const std::vector<BudgetProjection> projections = {{1, "SGB XI", 300, 1200, -200, true, 29},
+                                                     {1, "SGB V", 9, 800, 200, false, 30},
+                                                     {1, "Privat", 9, 1, 1, false, 60}};
+  std::string told;
+  for (const auto& [text, color] : business::budget_texts::outlook(projections))
+    told += text + (color ? color : "") + "\n";
+  EXPECT_TRUE(told.starts_with(R"(! SGB XI (aktueller Monatsdurchschnitt)
+  ∅ monatlich: 300.00 €
+  Prognose: 1200.00 € / 1200.00 €
+  Voraussichtlicher Saldo: -200.00 €
+  Voraussichtliche Erschöpfung in 29 Tagenred
+  ! Budget wird voraussichtlich überschritten!
+
+✓ SGB V)"))
+      << told;
+  for (const char* part : {"800.00 € / 1000.00 €", "30 Tagenorange\n\n", "60 Tagengreen"})
+    EXPECT_NE(told.find(part), told.npos) << part;
 }

@@ -1,0 +1,119 @@
+#include "ui/pages/billing/category_tab.h"
+
+#include <algorithm>
+
+#include "base/text.h"
+
+namespace ui::billing {
+namespace {
+
+using namespace kit;
+using business::invoicing::Invoicing;
+using business::invoicing::StatusChange;
+using db::invoice_db::InvoiceDb;
+using namespace models::invoice;
+
+bool stands(const InvoiceSummary& invoice) { return invoice.status != InvoiceStatus::Storniert; }
+
+Item line_of(const InvoiceSummary& invoice) {
+  constexpr const char* colors[] = {"#f0ad4e", "#5bc0de", "#337ab7", "#5cb85c", "#d9534f"};
+  return mono(rich("<b>{}</b> | {} | {:.2f} € | {}", invoice.invoice_number,
+                   base::text::first(invoice.patient_name, 25), invoice.total_amount,
+                   colored(colors[static_cast<int>(invoice.status)], as_str(invoice.status))));
+}
+
+}  // namespace
+
+CategoryTab::CategoryTab(std::string category, std::function<ChosenMonth()> chosen)
+    : category_(std::move(category)), chosen_(std::move(chosen)), invoices_(line_of) {
+  invoices_.make_selectable();
+  add({summary_, invoices_, status_,
+       row({bill_.suggested(), button("Als gesendet markieren", on(&CategoryTab::mark_sent)),
+            button("Als bezahlt markieren", on(&CategoryTab::mark_paid))})});
+}
+
+void CategoryTab::refill() {
+  if (const auto month = chosen_().month)
+    return show_invoices(with_store(&InvoiceDb::get_for_month, category_, *month));
+  summary_.set_visible(false);
+  invoices_.show_notice({});
+}
+
+void CategoryTab::show_invoices(Result<Invoices> invoices) {
+  invoices_.fill(std::move(invoices), "Keine Rechnungen in dieser Kategorie für den ausgewählten Zeitraum.",
+                 "Fehler beim Laden der Rechnungen: ");
+  double total = 0;
+  for (const InvoiceSummary& invoice : invoices_.records())
+    if (stands(invoice)) total += invoice.total_amount;
+  summary_.set(rich("<b>{} Rechnungen, Gesamt: {:.2f} € (ohne stornierte)</b>", invoices_.records().size(), total));
+  summary_.set_visible(!invoices_.records().empty());
+}
+
+const InvoiceSummary* CategoryTab::selected_or_hint() {
+  if (!invoices_.selected()) show_message(this, "Hinweis", "Bitte zuerst eine Rechnung aus der Liste anklicken.");
+  return invoices_.selected();
+}
+
+std::optional<Invoice> CategoryTab::load_selected_invoice() {
+  const InvoiceSummary* selected = selected_or_hint();
+  if (!selected) return std::nullopt;
+  const auto invoice = with_store(&InvoiceDb::get_with_items, selected->id);
+  if (!invoice)
+    show_message(this, "Datenbankfehler", invoice.error().text);
+  else if (!*invoice)
+    show_message(this, "Fehler", "Rechnung nicht gefunden.");
+  return invoice.value_or(std::nullopt);
+}
+
+void CategoryTab::ask_to_bill() {
+  // A guess will do for a list. Invoices cannot be taken back.
+  const auto [month, guessed] = chosen_();
+  if (!month || guessed) return show_message(this, "Fehler", "Ungültiges Datum.");
+  const auto existing = with_store(&InvoiceDb::get_for_month, category_, *month);
+  show_invoices(existing);
+  if (!existing) return show_message(this, "Datenbankfehler", existing.error().text);
+  const auto standing = std::ranges::count_if(*existing, stands);
+  if (standing == 0) return bill(*month);
+  ask(this,
+      {"Diesen Monat noch einmal abrechnen?",
+       fmt::format(
+           "Für {:02}/{} gibt es schon {} Rechnung(en) der Kategorie '{}'. Mit \"OK\" bekommt jeder Patient mit "
+           "solchen Leistungen eine neue Rechnung über den ganzen Monat, auch wer schon eine hat.",
+           static_cast<unsigned>(month->month()), static_cast<int>(month->year()), standing, category_)},
+      on(&CategoryTab::bill, *month));
+}
+
+void CategoryTab::bill(date::year_month month) {
+  background::run(
+      *this, {{bill_}, &status_, "Rechnungen werden erstellt …"},
+      [category = category_, month](const base::Progress& progress) {
+        return business::billing_run::bill_month(category, month, progress);
+      },
+      on(&CategoryTab::show_billed));
+}
+
+void CategoryTab::show_billed(const Result<business::billing_run::Outcome>& outcome) {
+  refill();
+  if (!outcome) return show_message(this, "Datenbankfehler", outcome.error().text);
+  show_message(this, outcome->title(), outcome->text());
+}
+
+void CategoryTab::mark_sent() {
+  if (const auto invoice = load_selected_invoice())
+    show_marked("gesendet", with_store(&Invoicing::mark_sent, invoice->id));
+}
+
+void CategoryTab::mark_paid() {
+  if (const InvoiceSummary* invoice = selected_or_hint())
+    show_marked("bezahlt", with_store(&Invoicing::update_invoice_status, invoice->id, InvoiceStatus::Bezahlt));
+}
+
+void CategoryTab::show_marked(const char* status, const Result<StatusChange>& change) {
+  refill();
+  if (!change) return show_message(this, "Fehler", change.error().text);
+  std::string told = fmt::format("Rechnung als '{}' markiert.", status);
+  if (change->budget_error) told += "\n\nDas Budget wurde nicht belastet: " + *change->budget_error;
+  show_message(this, "Erfolg", told);
+}
+
+}  // namespace ui::billing

@@ -1,0 +1,50 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "business/billing/billing_run.h"
+#include "business/invoicing.h"
+#include "ui/kit/kit.h"
+
+namespace ui::billing {
+
+// The month that the page's entries name.
+struct ChosenMonth {
+  std::optional<date::year_month> month;  // absent where there is no such month
+  bool guessed = false;                   // an entry could not be read, and today stands in for it
+};
+
+// One category's invoices of the chosen month, and what can be done with them.
+class CategoryTab : public kit::View {
+ public:
+  CategoryTab(std::string category, std::function<ChosenMonth()> chosen);
+
+  void refill() override;
+
+ private:
+  using Invoices = std::vector<models::invoice::InvoiceSummary>;
+
+  void show_invoices(base::Result<Invoices> invoices);
+  // With its lines; or nothing, after saying why.
+  std::optional<models::invoice::Invoice> load_selected_invoice();
+  const models::invoice::InvoiceSummary* selected_or_hint();
+
+  void ask_to_bill();
+  void bill(date::year_month month);
+  void show_billed(const base::Result<business::billing_run::Outcome>& outcome);
+
+  void mark_sent();
+  void mark_paid();
+  void show_marked(const char* status, const base::Result<business::invoicing::StatusChange>& change);
+
+  const std::string category_;
+  const std::function<ChosenMonth()> chosen_;
+  kit::Label summary_;
+  kit::CardList<models::invoice::InvoiceSummary> invoices_;
+  kit::StatusLine status_;
+  kit::Button bill_{"Neue Rechnung erstellen", on(&CategoryTab::ask_to_bill)};
+};
+
+}  // namespace ui::billing

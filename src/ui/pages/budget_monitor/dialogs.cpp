@@ -1,0 +1,87 @@
+#include "ui/pages/budget_monitor/dialogs.h"
+
+#include "base/numbers.h"
+#include "business/billing/budget.h"
+#include "business/billing/budget_texts.h"
+#include "db/budget_db.h"
+#include "models/billing_category.h"
+
+namespace ui::budget_monitor {
+namespace {
+
+using namespace kit;
+using business::budget::BudgetEngine;
+using models::billing_category::respite_and_short_term;
+using models::budget::Budget;
+
+class LimitForm : public FormWindow {
+ public:
+  LimitForm(Gtk::Widget* owner, const Budget& budget)
+      : FormWindow(owner, "Budget-Limit - " + budget.patient_name), patient_id_(budget.patient_id) {
+    add({text(rich("<b>Limit festlegen für {} ({})</b>", budget.patient_name, budget.billing_category))});
+    add_row({{"Jahr:", narrow(year_)}, {"Kategorie:", category_}});
+    add({amount_, notes_});
+
+    offer_years(year_, 2);
+    const std::string& own = budget.billing_category;
+    category_.select(own == "SGB XI §39" || own == "SGB XI §42" ? respite_and_short_term : own);
+    const auto limit = with_store(&db::budget_db::BudgetDb::get_limit_at, patient_id_, own, base::dates::today());
+    if (limit && *limit) amount_.set(fmt::format("{:.2f}", (*limit)->limit_amount));
+    set_focus(amount_);
+  }
+
+ private:
+  Result<> store() override {
+    const auto amount = base::numbers::parse_amount(amount_.typed());
+    if (!amount)
+      return fail(
+          fmt::format("'{}' ist kein Betrag. Bitte geben Sie das Limit ein, zum Beispiel 1500,50.", amount_.typed()));
+    const date::year year(take(year_.value()));
+    return BudgetEngine::set_budget_limit(patient_id_, take(category_.value()), year / 1 / 1, year / 12 / 31, *amount,
+                                          notes_.typed());
+  }
+
+  const std::int64_t patient_id_;
+  Choice<int> year_;
+  Choice<std::string> category_{choices_of({"SGB V", "SGB XI", "SGB XI §45b", respite_and_short_term, "Privat"})};
+  TextField amount_{"Limit-Betrag (€)"}, notes_{"Notiz (optional)"};
+};
+
+void show_report(Gtk::Widget* owner, const std::string& title, windows::Size size, const Items& items) {
+  auto* dialog = new Dialog(owner, title, size);
+  dialog->add(items);
+  dialog->add_buttons({dialog->close_button()});
+  windows::present(dialog);
+}
+
+}  // namespace
+
+void offer_years(Choice<int>& choice, int years_back) {
+  const int this_year = static_cast<int>(base::dates::today().year());
+  Choices<int> years;
+  for (int year = this_year + 1; year >= this_year - years_back; --year) years.emplace_back(year, fmt::to_string(year));
+  choice.offer(years);
+  choice.select(this_year);
+}
+
+FormWindow& show_limit_dialog(Gtk::Widget* owner, const Budget& budget) {
+  return windows::open<LimitForm>(owner, budget);
+}
+
+void show_history_dialog(Gtk::Widget* owner, const Budget& budget) {
+  Output& ledger = make<Output>(14);
+  ledger.set(business::budget_texts::history(BudgetEngine::get_transactions(budget.patient_id, 50)));
+  show_report(owner, "Budget-Verlauf - " + budget.patient_name, {760},
+              {text(rich("<b>Transaktionen für {} ({})</b>", budget.patient_name, budget.billing_category)), ledger});
+}
+
+void show_projection_dialog(Gtk::Widget* owner, const Budget& budget) {
+  Text lines;
+  for (const auto& [line, color] :
+       business::budget_texts::outlook(BudgetEngine::compute_projections(budget.patient_id)))
+    lines += (color ? colored(color, line) : line) + "\n";
+  show_report(owner, "Budget-Prognose - " + budget.patient_name, {550, 400},
+              {text(rich("<b>Prognose für {}</b>", budget.patient_name)), mono(lines)});
+}
+
+}  // namespace ui::budget_monitor

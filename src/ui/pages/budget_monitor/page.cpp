@@ -1,0 +1,169 @@
+#include "ui/pages/budget_monitor/page.h"
+
+#include <algorithm>
+
+#include "business/billing/budget.h"
+#include "models/billing_category.h"
+#include "ui/pages/budget_monitor/dialogs.h"
+
+namespace ui::budget_monitor {
+namespace {
+
+using namespace kit;
+using business::budget::BudgetEngine;
+using namespace models::budget;
+
+struct Look {
+  const char *tag, *tag_color, *count_color, *bar;
+};
+
+const Look& look_of(BudgetStatus status) {
+  static constexpr Look looks[] = {{"[OK]", "#66bb6a", "#2e7d32", "progress-healthy"},
+                                   {"[WRN]", "#FFB000", "#f57c00", "progress-warning"},
+                                   {"[CRT]", "#FF4444", "#e01b24", "progress-critical"},
+                                   {"[EXP]", "#888888", "#b71c1c", "progress-exhausted"}};
+  return looks[static_cast<int>(status)];
+}
+
+Text overview_of(const std::vector<Budget>& budgets) {
+  Text counts;
+  for (const auto& status : base::enums::all<BudgetStatus>) {
+    const auto count = std::ranges::count(budgets, status.value, &Budget::status);
+    counts += colored(look_of(status.value).count_color, fmt::format("{} {}", count, status.label)) + "  ";
+  }
+  double limits = 0, used = 0;
+  for (const Budget& budget : budgets) {
+    limits += budget.limit_amount;
+    used += budget.used_amount;
+  }
+  return rich("<b>Übersicht:</b> {} Budgets  |  {}|  Budgetiert: <b>{:.2f} €</b>  |  Verbraucht: <b>{:.2f} €</b>",
+              budgets.size(), counts, limits, used);
+}
+
+// How much of a budget is used, in figures and as a bar.
+class ShareCell : public Gtk::Box {
+ public:
+  ShareCell() : Gtk::Box(Gtk::Orientation::VERTICAL) {
+    set_valign(Gtk::Align::CENTER);
+    append_to(*this, {styled(percent_.one_line(), "ispf-data-row"), wide(bar_)});
+  }
+
+  void show_record(const Budget& budget) {
+    percent_.set(budget.formatted_percent());
+    bar_.set_fraction(std::clamp(budget.used_share(), 0.0, 1.0));
+    bar_.set_css_classes({"horizontal", look_of(budget.status).bar});
+  }
+
+ private:
+  Label percent_;
+  Gtk::ProgressBar bar_;
+};
+
+// The chosen year's budgets of one category, or of all.
+class BudgetTab : public View {
+ public:
+  BudgetTab(const Choice<int>& year, std::optional<std::string> category)
+      : year_(year), category_(std::move(category)) {
+    budgets_.add_text("STATUS", [](const Budget& budget) {
+      return colored(look_of(budget.status).tag_color, look_of(budget.status).tag);
+    });
+    budgets_.add_text("PATIENT", &Budget::patient_name, 18);
+    budgets_.add_text("KATEGORIE", &Budget::billing_category, 14);
+    budgets_.add_text("NUTZUNG", &Budget::formatted_usage);
+    budgets_.add_column<ShareCell>("ANTEIL");
+    budgets_.add_buttons("", {{"Verlauf", std::bind_front(show_history_dialog, this)},
+                              {"Limit", on(&BudgetTab::set_limit)},
+                              {"Prognose", std::bind_front(show_projection_dialog, this)}});
+    add({framed({}, {overview_}), budgets_});
+  }
+
+  void refill() override {
+    budgets_.fill(BudgetEngine::get_budgets_of_year(*year_.chosen(), category_),
+                  "Keine Budgets vorhanden. Buchen Sie zunächst Verordnungen oder generieren Sie Rechnungen.", {});
+    overview_.set(overview_of(budgets_.records()));
+  }
+
+ private:
+  void set_limit(const Budget& budget) {
+    show_limit_dialog(this, budget).signal_stored().connect(on(&BudgetTab::refill));
+  }
+
+  const Choice<int>& year_;
+  const std::optional<std::string> category_;
+  Label overview_;
+  RecordList<Budget> budgets_;
+};
+
+class BudgetMonitorPage : public Page {
+ public:
+  BudgetMonitorPage()
+      : Page("Budget-Überwachung", "Verfolgen und verwalten Sie Budgets für SGB V, SGB XI und Privatversicherte.") {
+    offer_years(year_.on_change(on(&BudgetMonitorPage::refill)), 3);
+    tabs_.with({{"Alle", make<BudgetTab>(year_, std::nullopt)},
+                {"SGB V", make<BudgetTab>(year_, "SGB V")},
+                {"SGB XI", make<BudgetTab>(year_, "SGB XI")},
+                {"§45b Entlastung", make<BudgetTab>(year_, "SGB XI §45b")},
+                {"§39/§42", make<BudgetTab>(year_, models::billing_category::respite_and_short_term)},
+                {"Privat", make<BudgetTab>(year_, "Privat")}});
+    alerts_.fit_rows(120);
+    add({row({captioned("Jahr:", year_),
+              with_tooltip(recompute_, "Berechnet das laufende Jahr aus den bezahlten Rechnungen"), generate_,
+              button("Aktualisieren", on(&BudgetMonitorPage::refill))}),
+         tabs_, framed("Alarme / Benachrichtigungen", {alerts_})});
+  }
+
+  void refill() override {
+    tabs_.refill();
+    refill_alerts();
+  }
+
+ private:
+  void refill_alerts() {
+    alerts_.fill(BudgetEngine::get_unacknowledged_alerts(), "Alle Benachrichtigungen bestätigt.", {});
+  }
+
+  Item alert_row(const BudgetAlert& alert) {
+    const char* color = alert.usage_percent >= 100 ? "#e01b24" : alert.usage_percent >= 90 ? "#f57c00" : "#f5b301";
+    return row({text(colored(color, rich("<span size='large'>●</span>"))), wide(text(alert.message)),
+                button("Bestätigen", on(&BudgetMonitorPage::acknowledge, alert.id))});
+  }
+
+  void acknowledge(std::int64_t id) {
+    if (const auto done = BudgetEngine::acknowledge_alert(id); !done) show_message(this, done.error().text);
+    refill_alerts();
+  }
+
+  void recompute() {
+    const auto work = [] {
+      const auto written = take(BudgetEngine::recompute_from_invoices(static_cast<int>(base::dates::today().year())));
+      return Result<std::string>(
+          fmt::format("Budget neu berechnet.\n{} Budgets aus Rechnungen aktualisiert.", written));
+    };
+    background::run(*this, {{recompute_, generate_}}, work, on(&BudgetMonitorPage::show_outcome));
+  }
+
+  void generate_alerts() {
+    const auto work = [] {
+      const auto made = take(BudgetEngine::generate_alerts()).size();
+      return Result<std::string>(fmt::format("{} neue Benachrichtigungen generiert.", made));
+    };
+    background::run(*this, {{recompute_, generate_}}, work, on(&BudgetMonitorPage::show_outcome));
+  }
+
+  void show_outcome(const Result<std::string>& outcome) {
+    refill();
+    show_message(this, outcome ? *outcome : outcome.error().text);
+  }
+
+  Choice<int> year_;
+  Button recompute_{"Neu berechnen", on(&BudgetMonitorPage::recompute)};
+  Button generate_{"Alarme generieren", on(&BudgetMonitorPage::generate_alerts)};
+  Tabs tabs_;
+  CardList<BudgetAlert> alerts_{on(&BudgetMonitorPage::alert_row)};
+};
+
+}  // namespace
+
+kit::Page* create_budget_monitor_page(const app_state::AppState&) { return &kit::make<BudgetMonitorPage>(); }
+
+}  // namespace ui::budget_monitor

@@ -1,0 +1,158 @@
+#include "ui/pages/settings.h"
+
+#include <map>
+
+#include "business/admin/flatpak_info.h"
+#include "db/config_db.h"
+#include "db/settings_db.h"
+#include "service_addresses.h"
+#include "ui/kit/kit.h"
+#include "ui/pages/news.h"
+#include "version.h"
+
+namespace ui::settings {
+namespace {
+
+using namespace kit;
+using db::config_db::ConfigDb;
+using db::settings_db::SettingsDb;
+
+constexpr char single_user_key[] = "single_user_mode";
+
+struct Section {
+  std::string title;
+  std::vector<std::pair<std::string, std::string>> fields;  // caption and key
+};
+
+std::vector<Section> sections() {
+  return {{"Unternehmen",
+           {{"Name des Pflegedienstes:", "company_name"},
+            {"Straße:", "company_street"},
+            {"Hausnummer:", "company_street_number"},
+            {"PLZ:", "company_postal_code"},
+            {"Stadt:", "company_city"},
+            {"Telefon:", "company_phone"},
+            {"E-Mail:", "company_email"},
+            {"Webseite:", "company_website"}}},
+          {"Bankverbindung",
+           {{"Kontoinhaber:", "company_account_holder"},
+            {"IBAN:", "company_iban"},
+            {"BIC:", "company_bic"},
+            {"Bank:", "company_bank_name"}}},
+          {"Steuern & IDs", {{"Steuernummer:", "company_tax_id"}, {"Pflegedienst-ID:", "company_care_institution_id"}}},
+          {"System",
+           {{"Backup-Verzeichnis:", "backup_directory"},
+            {"Auto-Backup-Intervall (h):", "auto_backup_interval_hours"},
+            {"TI-Mock-Basisordner (KIM/ePA):", "ti_mock_path"}}}};
+}
+
+Item sandbox() {
+  if (!news::running_in_flatpak()) return nullptr;
+  const auto info = business::flatpak_info::read();
+  const auto value = [](const std::string& told) -> Item { return text(told.empty() ? "–" : told); };
+  return column({heading("Flatpak & Sandbox"),
+                 captioned_grid({{"Installation:", value("Flatpak (Sandbox)")},
+                                 {"App-Version:", value(version::number)},
+                                 {"Flatpak-Version:", value(info.version)},
+                                 {"Runtime:", value(info.runtime)},
+                                 {"App-Datenordner:", value(info.data_folder)}}),
+                 text(fmt::format("Die App läuft in einer Flatpak-Sandbox: Direkter Zugriff auf das System ist "
+                                  "eingeschränkt, alle Daten liegen unter dem App-Datenordner (Sandbox-isoliert). "
+                                  "Updates kommen über die Flatpak-Quelle auf {}.",
+                                  service_addresses::product_domain))});
+}
+
+class SettingsPage : public Page {
+ public:
+  SettingsPage() : Page("Einstellungen", "Allgemeine Einstellungen für Ihr Kestrowandelin.") {
+    append_to(
+        form_,
+        {entries(), heading("Updates"),
+         text("Die Pipe-Cleaner-Testversion prüft keine Updates, damit sie nicht durch die stabile Version ersetzt "
+              "wird."),
+         sandbox(), captioned("Einzelbenutzer-Modus (Benutzer-Auswahl überspringen)", single_user_),
+         heading("Datenbank"),
+         text("Ältere Versionen haben bei der Installation Testdaten (fiktive Mitarbeiter, Patienten und "
+              "Kostenträger) angelegt. Dieser Button entfernt genau diese Testdaten – Ihre echten Daten bleiben "
+              "unberührt."),
+         button("Demo-Daten entfernen", on(&SettingsPage::remove_demo_data))});
+    add({status_, scrolled(form_),
+         row({save_.suggested(), button("Zurücksetzen", on(&SettingsPage::clear)), spacer(),
+              button("Über Kestrowandelin", on(&SettingsPage::show_about))})});
+  }
+
+  // Only once, so that what was typed is still there after a look at another page. Until it has been read, nothing can
+  // be saved: empty fields would replace what is stored.
+  void refill() override {
+    if (loaded_) return;
+    loaded_ = status_.report(load(), {}, "Fehler beim Laden der Einstellungen: ");
+    form_.set_sensitive(loaded_);
+    save_.set_sensitive(loaded_);
+  }
+
+ private:
+  Item entries() {
+    std::vector<Items> rows;
+    for (const Section& section : sections()) {
+      rows.push_back({heading(section.title)});
+      for (const auto& [name, key] : section.fields) {
+        TextField* field = fields_[key] = &make<TextField>();
+        rows.push_back({caption(name, field), wide(field)});
+      }
+    }
+    return grid(rows);
+  }
+
+  Result<> load() {
+    return attempt([&] {
+      const SettingsDb settings = take(SettingsDb::open());
+      for (const auto& [key, field] : fields_) field->set(take(settings.get(key)).value_or(""));
+      const auto single_user = take(with_store(&ConfigDb::get, single_user_key));
+      single_user_.set(single_user == "true" || single_user == "1");
+    });
+  }
+
+  void save() {
+    std::map<std::string, std::string> typed;
+    for (const auto& [key, field] : fields_) typed[key] = field->typed();
+    const auto saved = with_store(&SettingsDb::set_all, typed).and_then([&] {
+      return with_store(&ConfigDb::set_bool, single_user_key, single_user_.value());
+    });
+    if (!saved) return show_message(this, "Fehler beim Speichern der Einstellungen", saved.error().text);
+    show_message(this, "Einstellungen gespeichert", "Die Änderungen wurden übernommen.");
+  }
+
+  void clear() {
+    for (const auto& [key, field] : fields_) field->set("");
+  }
+
+  // Every start removes them, so none are left by the time that somebody can ask.
+  void remove_demo_data() {
+    std::string counts = fmt::format("Entfernt:\n{:20}0", "  Patienten:");
+    for (const char* kind : {"Mitarbeiter:", "Kostenträger:", "Verordnungen:", "Pflegeleistungen:"})
+      counts += fmt::format("\n{:18}0", kind);
+    show_message(this, "Demo-Daten entfernt", counts);
+  }
+
+  void show_about() {
+    auto* about = new Gtk::AboutDialog;
+    about->set_program_name("Kestrowandelin");
+    about->set_version(version::number);
+    about->set_transient_for(dynamic_cast<Gtk::Window&>(*get_root()));
+    about->set_modal();
+    windows::present(about);
+  }
+
+  bool loaded_ = false;
+  std::map<std::string, TextField*> fields_;
+  StatusLine status_;
+  Gtk::Box& form_ = column({});
+  Switch single_user_;
+  Button save_{"Einstellungen speichern", on(&SettingsPage::save)};
+};
+
+}  // namespace
+
+kit::Page* create_settings_page(const app_state::AppState&) { return &kit::make<SettingsPage>(); }
+
+}  // namespace ui::settings

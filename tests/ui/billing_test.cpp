@@ -1,0 +1,162 @@
+#include <gtest/gtest.h>
+
+#include "support/invoices.h"
+#include "support/screen.h"
+
+namespace {
+
+struct BillingPages : testing::Test {
+  support::Screen screen;
+  support::Tables tables{screen.folder};
+  const std::int64_t joerg = tables.add(support::patient("Groß <b> & Söhne von Überall", "Jörg"));
+  const std::string year = std::to_string(static_cast<int>(base::dates::today().year()));
+
+  void turn_to(const std::string& month) {
+    screen.open("billing");
+    screen.type("Monat (1-12)", month);
+    screen.type("Jahr", year);
+  }
+  // Presses the button, and closes the message that must follow.
+  testing::AssertionResult answers(const std::string& button, const std::string& message) {
+    screen.click(button);
+    screen.finish_work();
+    const bool said = screen.shows(message);
+    screen.click("OK");
+    return said ? testing::AssertionSuccess() : testing::AssertionFailure() << "not said: " << message;
+  }
+};
+
+}  // namespace
+
+TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
+  tables.add_service(joerg, year + "-03-31", "Injektion", 10, "SGB V", "Unassigned");
+  turn_to("3");
+  EXPECT_TRUE(answers("Neue Rechnung erstellen", "1 Rechnung(en) erstellt.\n\nPrüfungshinweise:\n\n[Qualifikation]"));
+  EXPECT_TRUE(screen.shows("-03-0001 | Jörg Groß <b> & Söhne von | 12.00 € | geplant"));
+  EXPECT_TRUE(answers("Als gesendet markieren", "Bitte zuerst eine Rechnung aus der Liste anklicken."));
+
+  screen.click("-03-0001");
+  EXPECT_TRUE(answers("Als bezahlt markieren", "Ungültiger Statuswechsel: 'geplant' → 'bezahlt'."));
+  EXPECT_TRUE(answers("Als gesendet markieren", "Rechnung als 'gesendet' markiert."));
+  EXPECT_TRUE(answers("Als bezahlt markieren", "Rechnung als 'bezahlt' markiert."));
+  EXPECT_TRUE(screen.shows("12.00 € | bezahlt"));
+
+  screen.open("budget");
+  EXPECT_TRUE(screen.shows("12.00 € / 0.00 €"));
+  screen.click("Verlauf");
+  EXPECT_TRUE(screen.shows(" │   -12.00€ │ Rechnung erstellt              │ invoice"));
+}
+
+TEST_F(BillingPages, AskBeforeBillingAMonthAgainAndNeverGuessWhichOne) {
+  for (const double amount : {100.0, 50.5, 20.0}) tables.add_invoice(joerg, year + "-03", "SGB V", {amount});
+  tables.run("UPDATE invoices SET status = 'storniert' WHERE id = 3");
+  for (const char* no_month : {"13", "März"}) {
+    turn_to(no_month);
+    EXPECT_TRUE(answers("Neue Rechnung erstellen", "Ungültiges Datum."));
+  }
+
+  turn_to("3");
+  screen.click("Neue Rechnung erstellen");
+  EXPECT_TRUE(screen.shows("gibt es schon 2 Rechnung(en)"));
+  screen.click("Cancel");
+  screen.finish_work();
+  EXPECT_TRUE(screen.shows("3 Rechnungen, Gesamt: 150.50 € (ohne stornierte)"));
+  screen.click("Neue Rechnung erstellen");
+  EXPECT_TRUE(answers("OK", "1 Rechnung(en) erstellt."));
+  EXPECT_TRUE(screen.shows("4 Rechnungen"));
+  screen.click("SGB XI");
+  EXPECT_TRUE(screen.shows("Keine Rechnungen in dieser Kategorie für den ausgewählten Zeitraum."));
+}
+
+TEST_F(BillingPages, SayWhatCouldNotBeBookedOrRead) {
+  tables.add_invoice(joerg, year + "-03", "SGB V", {30});
+  tables.run(R"(UPDATE invoices SET status = 'gesendet';
+    CREATE TRIGGER full BEFORE INSERT ON budgets BEGIN SELECT raise(ABORT, 'voll'); END)");
+  turn_to("3");
+  screen.click("↻");
+  screen.click("-03-0001");
+  EXPECT_TRUE(answers("Als bezahlt markieren", "Das Budget wurde nicht belastet: Budget-Abzug fehlgeschlagen: voll"));
+  tables.run("UPDATE invoices SET total_amount = 'viel'");
+  screen.click("↻");
+  EXPECT_TRUE(screen.shows("Fehler beim Laden der Rechnungen: "));
+}
+
+TEST_F(BillingPages, WatchABudgetFromItsLimitToItsAlert) {
+  tables.add_invoice(joerg, year + "-03", "SGB XI §42", {1400});
+  tables.run("UPDATE invoices SET status = 'bezahlt'");
+  screen.open("budget");
+  EXPECT_TRUE(screen.shows("Keine Budgets vorhanden."));
+  EXPECT_TRUE(answers("Neu berechnen", "1 Budgets aus Rechnungen aktualisiert."));
+
+  screen.click("Limit");
+  screen.type("Limit-Betrag (€)", "inf");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("'inf' ist kein Betrag."));
+  screen.type("Limit-Betrag (€)", "1500,50");
+  screen.click("Speichern");
+  screen.click("§39/§42");
+  EXPECT_TRUE(screen.shows("1 Budgets  |  1 Gesund  0 Warnung  0 Kritisch  0 Erschöpft  |  Budgetiert: 1500.50 €"));
+  screen.click("Limit");
+  EXPECT_EQ(screen.typed("Limit-Betrag (€)"), "1500.50");
+  screen.click("Abbrechen");
+
+  tables.run("UPDATE budgets SET used_amount = 1400");
+  EXPECT_TRUE(answers("Alarme generieren", "1 neue Benachrichtigungen generiert."));
+  EXPECT_TRUE(screen.shows("[CRT]"));
+  EXPECT_TRUE(screen.shows("ist kritisch (93.3% verbraucht)"));
+  screen.click("Bestätigen");
+  EXPECT_TRUE(screen.shows("Alle Benachrichtigungen bestätigt."));
+  screen.click("Prognose");
+  EXPECT_TRUE(screen.shows("✓ SGB XI §39/§42"));
+  screen.click("Schließen");
+  screen.choose("Jahr:", std::to_string(std::stoi(year) - 1));
+  EXPECT_TRUE(screen.shows("Keine Budgets vorhanden."));
+}
+
+TEST_F(BillingPages, KeepAPayerFromItsEntryToItsDeletion) {
+  screen.open("payer");
+  screen.click("Neuer Eintrag");
+  screen.type("Name:", "AOK <Süd> & Co");
+  screen.type("Ort", " Passau", 2);
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("G gesetzlich"));
+  EXPECT_EQ(tables.rows("SELECT quote(city), billing_city, active FROM payers"), "''| Passau|1");
+
+  screen.click("AOK <Süd> & Co");
+  screen.click("Bearbeiten");
+  screen.click("Beihilfe");
+  screen.click("Aktiv:");
+  tables.run("CREATE TRIGGER full BEFORE UPDATE ON payers BEGIN SELECT raise(ABORT, 'voll'); END");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Nicht gespeichert: voll"));
+  tables.run("DROP TRIGGER full");
+  screen.click("Speichern");
+  EXPECT_EQ(tables.rows("SELECT art, billing_city, active FROM payers"), "beihilfe| Passau|0");
+
+  screen.click("AOK <Süd> & Co");
+  screen.click("Löschen");
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("Keine Kostenträger vorhanden."));
+}
+
+TEST_F(BillingPages, SaveAllSettingsOrNone) {
+  setenv("KX_FAKE_FLATPAK", "1", 1);
+  tables.run("INSERT INTO app_settings VALUES ('company_iban', ' DE02 ')");
+  screen.open("settings");
+  EXPECT_TRUE(screen.shows("Flatpak (Sandbox)"));
+  EXPECT_EQ(screen.typed("IBAN:"), " DE02 ");
+  screen.click("Zurücksetzen");
+  screen.type("Name des Pflegedienstes:", "Pflege & Co");
+  screen.open("payer");
+  screen.open("settings");
+
+  const std::string stored = "SELECT key, value FROM app_settings WHERE key LIKE 'company%' AND value <> ''";
+  tables.run(R"(CREATE TRIGGER full BEFORE INSERT ON app_settings WHEN NEW.key = 'ti_mock_path'
+                BEGIN SELECT raise(ABORT, 'voll'); END)");
+  EXPECT_TRUE(answers("Einstellungen speichern", "voll"));
+  EXPECT_EQ(tables.rows(stored), "company_iban| DE02 ");
+  tables.run("DROP TRIGGER full");
+  EXPECT_TRUE(answers("Einstellungen speichern", "Einstellungen gespeichert"));
+  EXPECT_EQ(tables.rows(stored), "company_name|Pflege & Co");
+  EXPECT_EQ(tables.rows("SELECT value FROM app_config WHERE key = 'single_user_mode'"), "false");
+}
