@@ -6,22 +6,12 @@
 #include <vector>
 
 #include "ui/look/icons.h"
+#include "ui/look/styles.h"
 
 namespace fs = std::filesystem;
 
 namespace ui::utils {
 namespace {
-
-constexpr char logo[] = R"svg(<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 64 64">
-<defs><linearGradient id="fg" x1="0%" y1="0%" x2="100%" y2="100%">
-<stop offset="0%" stop-color="#00f0ff"/><stop offset="100%" stop-color="#ff003c"/></linearGradient></defs>
-<!-- Shield outline -->
-<path d="M32 4L8 16v12c0 16 10 30 24 32 14-2 24-16 24-32V16L32 4z" fill="none" stroke="url(#fg)" stroke-width="3"/>
-<!-- Cross / care symbol -->
-<path d="M32 20v14M25 27h14" stroke="#00f0ff" stroke-width="3.5" stroke-linecap="round"/>
-<!-- Pulse line -->
-<path d="M18 34l6-4 4 8 4-12 4 8 4-4 6 4" fill="none" stroke="#ff003c" stroke-width="2" stroke-linecap="round"/>
-</svg>)svg";
 
 void fill(Gtk::Image& image, const std::string& path, int size) {
   try {
@@ -64,7 +54,7 @@ Gtk::Image* load_image(const std::string& name, int size) {
 Gtk::Image* load_logo_image(int size) {
   for (const char* name : {"webpage/assets/favicon.svg", "webpage/assets/Kestrowandelin-Logo-icon.png"})
     if (Gtk::Image* image = load_image(name, size)) return image;
-  return icons::icon(logo, size, "");
+  return icons::icon(styles::logo, size, "");
 }
 
 }  // namespace ui::utils

@@ -76,6 +76,20 @@ void Label::on_map() {
   if (dark_ != theme::is_dark()) paint();
 }
 
+void Label::measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,
+                          int& natural_baseline) const {
+  if (orientation == Gtk::Orientation::VERTICAL || !get_wrap() || get_max_width_chars() > 0 || get_width_chars() > 0)
+    return Gtk::Label::measure_vfunc(orientation, for_size, least, natural, least_baseline, natural_baseline);
+  // To find the least width, GTK would set every letter in a line of its own: half a second for a page of cards.
+  constexpr int still_readable = 64;
+  PangoLayout* unbroken = pango_layout_copy(gtk_label_get_layout(const_cast<GtkLabel*>(gobj())));
+  pango_layout_set_width(unbroken, -1);
+  pango_layout_get_pixel_size(unbroken, &natural, nullptr);
+  g_object_unref(unbroken);
+  least = std::min(natural, still_readable);
+  least_baseline = natural_baseline = -1;
+}
+
 void Label::paint() {
   dark_ = theme::is_dark();
   PangoAttrList* attributes = nullptr;

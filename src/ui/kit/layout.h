@@ -34,6 +34,8 @@ class Label : public Gtk::Label {
 
  private:
   void on_map() override;
+  void measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,
+                     int& natural_baseline) const override;
   void paint();
 
   Text text_;
