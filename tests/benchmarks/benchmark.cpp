@@ -71,9 +71,11 @@ void measure_start() {
   });
   std::this_thread::sleep_for(std::chrono::seconds(2));
   const std::string status = base::take(base::files::read(fmt::format("/proc/{}/status", child)));
+  const std::string scheduled = base::take(base::files::read(fmt::format("/proc/{}/schedstat", child)));
   kill(child, SIGTERM);
   close(messages);
-  fmt::print("{:56}{:8.0f} ms\n", "from the start until the window is built", start.wall);
+  print("from the start until the window is built", {start.wall, static_cast<double>(std::stol(scheduled)) / 1e6},
+        ", the latter with its first pictures");
   fmt::print("{:56}{:8} MB\n", "its own memory", std::stol(status.substr(status.find("RssAnon:") + 8)) / 1024);
 }
 

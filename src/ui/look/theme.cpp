@@ -11,9 +11,10 @@
 namespace ui::theme {
 namespace {
 
-void add_to_display(const Glib::RefPtr<Gtk::CssProvider>& provider) {
+void add_to_display(const Glib::RefPtr<Gtk::CssProvider>& provider, guint above_others = 0) {
   if (const auto display = Gdk::Display::get_default())
-    Gtk::StyleContext::add_provider_for_display(display, provider, GTK_STYLE_PROVIDER_PRIORITY_APPLICATION);
+    Gtk::StyleContext::add_provider_for_display(display, provider,
+                                                GTK_STYLE_PROVIDER_PRIORITY_APPLICATION + above_others);
 }
 
 double luminance(const Gdk::RGBA& color) {
@@ -53,8 +54,12 @@ std::string legible(const std::string& color) {
 
 void install_base_stylesheet() {
   const auto provider = Gtk::CssProvider::create();
-  provider->load_from_data(std::string(styles::base) + styles::text_tables);
+  provider->load_from_data(styles::base);
   add_to_display(provider);
+  // Their links and buttons keep their colours in the dark look.
+  const auto text_tables = Gtk::CssProvider::create();
+  text_tables->load_from_data(styles::text_tables);
+  add_to_display(text_tables, 1);
   // Most labels can be selected. The focus, on its way through a page, must not do it.
   if (const auto settings = Gtk::Settings::get_default()) settings->property_gtk_label_select_on_focus() = false;
 }
