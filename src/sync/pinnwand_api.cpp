@@ -69,6 +69,7 @@ Result<> set_admin_token(const std::string& token) {
 Result<Response> client(Request request) {
   request.headers.push_back("User-Agent: Kestrowandelin-Desktop");
   if (!request.body.empty()) request.headers.push_back("Content-Type: application/json");
+  request.largest_answer = 4 << 20;  // thousands of posts; storing them must not lock the database for long
   return base::http::send_following(std::move(request));
 }
 

@@ -30,9 +30,6 @@ constexpr char wallet[] =
 constexpr char wrench[] =
     R"(<path d="M21 6.5a5 5 0 0 1-6.6 4.7L8 17.6a2.2 2.2 0 1 1-3.1-3.1L11.8 7.6A5 5 0 0 1 17.5 1l-3 3 .9 2.6 2.6.9z" fill="currentColor"/>)";
 
-constexpr char globe[] = R"(<g fill="none" stroke="currentColor"><circle cx="12" cy="12" r="9" stroke-width="2"/>)"
-                         R"(<ellipse cx="12" cy="12" rx="4" ry="9" stroke-width="1.6"/>)"
-                         R"(<path d="M3 12h18M4.5 7h15M4.5 17h15" stroke-width="1.4"/></g>)";
 
 std::vector<std::string> all_but_approvals() {
   std::vector<std::string> keys = models::menu::SidebarEntries::all();
@@ -95,7 +92,7 @@ const std::vector<ViewProfile>& all() {
         "settings",        "ti",
         "sync_config",     "site_config",
         "user_admin"}},
-      {"all", "Alles Anzeigen", icons::svg(globe), "#00f0ff", "Ansichtsprofil", all_but_approvals()}};
+      {"all", "Alles Anzeigen", drawings::globe, "#00f0ff", "Ansichtsprofil", all_but_approvals()}};
   return profiles;
 }
 

@@ -11,6 +11,7 @@
 #include "ui/kit/windows.h"
 #include "ui/shared/profile_chooser.h"
 #include "ui/shell/login/login.h"
+#include "ui/shell/match_poll.h"
 #include "ui/shell/pages.h"
 #include "ui/shell/sidebar.h"
 
@@ -89,6 +90,7 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   window->add_css_class("main-window");
   window->maximize();
   state.set_window(*window);
+  match_poll::start(*window, [app](const auto& id, const auto& notification) { app->send_notification(id, notification); });
 
   Gtk::Stack& stack = pages::create_stack(state);
   stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);

@@ -11,11 +11,15 @@
 #include "ui/pages/data_import.h"
 #include "ui/pages/documentation.h"
 #include "ui/pages/inventory.h"
+#include "ui/pages/news.h"
 #include "ui/pages/patients/page.h"
 #include "ui/pages/payer_admin/page.h"
+#include "ui/pages/pinnwand/page.h"
 #include "ui/pages/service_catalog/page.h"
 #include "ui/pages/settings.h"
 #include "ui/pages/sidebar_config.h"
+#include "ui/pages/site_config.h"
+#include "ui/pages/sync_config/page.h"
 #include "ui/pages/user_admin.h"
 
 namespace ui::pages {
@@ -37,7 +41,7 @@ const std::vector<Page>& all() {
   static const std::vector<Page> pages = {
       {"dashboard", dashboard::create_dashboard_page, "Dashboard", "Übersicht"},
       {"analytics", analytics::create_analytics_page, "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
-      {"news", nullptr, "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
+      {"news", news::create_news_page, "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
       {"patients", patients::create_patients_page, "Patienten/Kunden", "Stammdaten"},
       {"patient_detail", nullptr, "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
       {"staff", nullptr, "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
@@ -60,7 +64,7 @@ const std::vector<Page>& all() {
       {"dienstplan", nullptr, "Dienstplan", "Planung", {"schichtplan"}},
       {"route_optimization", nullptr, "Routenoptimierung", "Planung"},
       {"beratungsbesuch", nullptr, "Beratungsbesuch §37.3", "Planung"},
-      {"pinnwand", nullptr, "Pinnwand", "Planung"},
+      {"pinnwand", pinnwand::create_pinnwand_page, "Pinnwand", "Planung"},
       {"pflegegradantrag", nullptr, "Pflegegradantrag", "Planung"},
       {"mdk_vorbereitung", nullptr, "MDK-Vorbereitung", "Planung"},
       {"tasks", nullptr, "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
@@ -72,8 +76,8 @@ const std::vector<Page>& all() {
       {"data_import", data_import::create_data_import_page, "Daten-Import", "Verwaltung"},
       {"settings", settings::create_settings_page, "Einstellungen", "Verwaltung"},
       {"sidebar_config", sidebar_config::create_sidebar_config_page, "Menüverwaltung", "Verwaltung"},
-      {"sync_config", nullptr, "Sync-Konfiguration", "Verwaltung"},
-      {"site_config", nullptr, "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
+      {"sync_config", sync_config::create_sync_config_page, "Sync-Konfiguration", "Verwaltung"},
+      {"site_config", site_config::create_site_config_page, "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
       {"user_admin", user_admin::create_user_admin_page, "Benutzerverwaltung", "Verwaltung"},
       {"ti", nullptr, "TI-Anbindung", "Verwaltung", {"telematikinfrastruktur"}},
   };
