@@ -13,8 +13,8 @@ namespace {
 
 Announcement announcement_of(const site_client::SiteMatch& match) {
   return {match.type == "biete" ? "Neuer Treffer: Angebot" : "Neuer Treffer: Gesuch",
-          fmt::format("Kategorie {}\nWeg: {} km\nOrt: {}\nDetails in der Pinnwand.", base::text::first(match.category, 100), match.km,
-                      base::text::first(match.location, 100))};
+          fmt::format("Kategorie {}\nWeg: {} km\nOrt: {}\nDetails in der Pinnwand.",
+                      base::text::first(match.category, 100), match.km, base::text::first(match.location, 100))};
 }
 
 }  // namespace

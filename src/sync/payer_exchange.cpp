@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "db/payer_db.h"
 #include "sync/global_broadcast.h"
 
@@ -89,7 +90,8 @@ Explanation explain(const base::Error& failed_import) {
     explanation = {"Import nicht möglich – Funktion deaktiviert",
                    "Der globale Kostenträger-Broadcast ist ausgeschaltet.\nAktivieren Sie den Abschnitt „Kostenträger“ "
                    "in den P2P-Sync-Einstellungen\nund versuchen Sie es erneut."};
-  explanation.detail += "\n\nFehlermeldung:\n" + failed_import.text;
+  explanation.detail +=
+      "\n\nFehlermeldung:\n" + base::text::first(failed_import.text, 500);  // a server may say anything
   return explanation;
 }
 

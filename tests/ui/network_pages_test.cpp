@@ -3,6 +3,7 @@
 #include "db/all_stores.h"
 #include "db/config_db.h"
 #include "support/http_server.h"
+#include "support/rendezvous_server.h"
 #include "support/screen.h"
 #include "ui/shell/match_poll.h"
 
@@ -28,7 +29,9 @@ struct NetworkPages : testing::Test {
     screen.click(button);
     screen.finish_work();
   }
-  void configure(const char* key, const char* text) { base::take(db::with_store(&db::config_db::ConfigDb::set, key, text)); }
+  void configure(const char* key, const char* text) {
+    base::take(db::with_store(&db::config_db::ConfigDb::set, key, text));
+  }
   std::string value(const std::string& sql) { return support::value(database, sql); }
 
   // The group tokens, or those to be authorised.
@@ -117,7 +120,8 @@ TEST_F(NetworkPages, TheWebsitePageConnectsListsMatchesAndReminds) {
 
   press("Treffer aktualisieren");
   EXPECT_TRUE(screen.shows("Server antwortete mit Code 404."));
-  server.answer("GET /api/me/matches", R"({"matches":[{"type":"biete","title":"<b>","km":12.34,"created":1714564800}]})");
+  server.answer("GET /api/me/matches",
+                R"({"matches":[{"type":"biete","title":"<b>","km":12.34,"created":1714564800}]})");
   press("Treffer aktualisieren");
   EXPECT_TRUE(screen.shows("Biete <b> — ") && screen.shows(".05.2024 · 12.3 km"));
 
@@ -140,7 +144,8 @@ TEST_F(NetworkPages, AMatchIsAnnouncedOnceAndThePollEndsWithItsWindow) {
   {
     Gtk::Window window;
     window.present();
-    ui::match_poll::start(window, [&](const auto&, const auto&) { ++announced; }, 20ms);
+    ui::match_poll::start(
+        window, [&](const auto&, const auto&) { ++announced; }, 20ms);
     ASSERT_TRUE(screen.until([&] { return announced > 0 && server.requests().size() > 3; }));
   }
   screen.finish_work();
@@ -181,7 +186,8 @@ TEST_F(NetworkPages, SyncStartsOnlyPastItsChecksAndStaysStopped) {
   EXPECT_FALSE(screen.until([&] { return screen.shows("Sync-Dienst läuft"); }, 700ms));
 
   server.answer("GET /api/v1/health", R"({"status":"ok"})");
-  server.answer("GET /api/v1/users/admin", R"({"success":true,"username":"admin","twofa_enabled":true,)"
+  server.answer("GET /api/v1/users/admin",
+                R"({"success":true,"username":"admin","twofa_enabled":true,)"
                 R"("primary_channel":"totp","enabled_channels":[],"channels_configured":[]})");
   server.answer("POST /api/v1/challenge", R"({"success":true,"message":"","totp_required":true})");
   const auto start_with_code = [&] {
@@ -224,6 +230,30 @@ TEST_F(NetworkPages, AnAdministratorRotatesTheKeyAfterAQuestion) {
   EXPECT_EQ(text_of("sync_encryption_key_id"), "");
   screen.click("Schlüssel jetzt rotieren");
   press("Rotation durchführen");
-  EXPECT_TRUE(screen.shows("Schlüsselrotation erfolgreich! Neue key_id: " + text_of("sync_encryption_key_id").substr(0, 8)));
+  EXPECT_TRUE(
+      screen.shows("Schlüsselrotation erfolgreich! Neue key_id: " + text_of("sync_encryption_key_id").substr(0, 8)));
   EXPECT_NE(text_of("sync_key_history_enc"), "");
+}
+
+TEST_F(NetworkPages, APayerIsSavedWithoutWaitingForTheBroadcastThatBringsItBack) {
+  support::RendezvousServer rendezvous(screen.folder.path());
+  open("payer");
+  {
+    const auto silence = rendezvous.hold_back();
+    screen.click("Neuer Eintrag");
+    screen.type("Name:", "Kasse Süd");
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows("Empfangene importieren") && screen.shows("Kasse Süd"));
+  }
+  screen.finish_work();
+  database.exec("DELETE FROM payers");
+  press("Empfangene importieren");
+  EXPECT_TRUE(screen.shows("1 Kostenträger aus dem globalen Broadcast importiert."));
+  screen.click("OK");
+
+  unsetenv("SSL_CERT_FILE");
+  press("Empfangene importieren");
+  EXPECT_TRUE(screen.shows("Import nicht möglich – Sync-Server nicht erreichbar"));
+  screen.click("Zu den P2P-Sync-Einstellungen");
+  EXPECT_TRUE(screen.shows("Registrierte Kunden-E-Mail"));
 }

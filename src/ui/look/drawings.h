@@ -21,9 +21,10 @@ inline const std::string cross =
 inline const std::string printer =
     icons::svg(R"(<path fill="currentColor" d="M6 2h12v5H6zM2 8h20v9h-4v-4H6v4H2z"/>)"
                R"(<path fill="#fff" d="M7 14h10v8H7z"/><circle cx="18.5" cy="10.5" r="1" fill="#fff"/>)");
-inline const std::string globe = icons::svg(R"(<g fill="none" stroke="currentColor"><circle cx="12" cy="12" r="9" stroke-width="2"/>)"
-                         R"(<ellipse cx="12" cy="12" rx="4" ry="9" stroke-width="1.6"/>)"
-                         R"(<path d="M3 12h18M4.5 7h15M4.5 17h15" stroke-width="1.4"/></g>)");
+inline const std::string globe =
+    icons::svg(R"(<g fill="none" stroke="currentColor"><circle cx="12" cy="12" r="9" stroke-width="2"/>)"
+               R"(<ellipse cx="12" cy="12" rx="4" ry="9" stroke-width="1.6"/>)"
+               R"(<path d="M3 12h18M4.5 7h15M4.5 17h15" stroke-width="1.4"/></g>)");
 inline const std::string dot = icons::svg(R"(<circle cx="12" cy="12" r="9" fill="currentColor"/>)");
 inline const std::string pencil = icons::svg(R"(<path d="M4 20l1-4L16.5 4.5a2 2 0 0 1 3 3L8 19z" fill="currentColor"/>)"
                                              R"(<path d="M14.5 6.5l3 3" stroke="#fff" stroke-width="1.4"/>)");

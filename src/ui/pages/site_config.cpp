@@ -22,8 +22,8 @@ Text connected_as(const site::SiteMember& member) {
       "<span color='green'>Verbunden</span> als <b>{}</b> ({}{})<span size='small' color='gray'>\n"
       "Status: {} · Konto: {}\nOrt: {} {} · Org.: {}</span>",
       member.name.empty() ? "Mitglied" : member.name, member.email, organised ? ", " + member.organisation : "",
-      member.status, std::string(member.email_verified ? "verifiziert" : "warte auf Verifikation"), member.ort, member.plz,
-      organised ? member.organisation : "–");
+      member.status, std::string(member.email_verified ? "verifiziert" : "warte auf Verifikation"), member.ort,
+      member.plz, organised ? member.organisation : "–");
 }
 
 Item match_card(const site::SiteMatch& match) {
@@ -61,11 +61,12 @@ class SiteConfigPage : public Page {
                       "Minuten im Hintergrund und meldet neue Treffer als Desktop-Benachrichtigung. Kontaktangaben des "
                       "Gegenübers bleiben im Treffer-Tooltip verborgen (Datenschutz)."),
                  matches_, refresh_}),
-         framed("E-Mail-Relay",
-                {hint("Versendet Erinnerungen über Kestrowandelin (no-reply). Für Mitarbeiter die E-Mail ausstehend aus "
-                      "den Modulen Personal (staff.email), für Rechnungen Kostenträger (payer.contact_email). Für den "
-                      "Versand ist der Admin-Token der Pinnwand-Moderation auf der Website konfiguriert."),
-                 row({wide(recipient_), kind_}), preview_, row({send_, relayed_})})},
+         framed(
+             "E-Mail-Relay",
+             {hint("Versendet Erinnerungen über Kestrowandelin (no-reply). Für Mitarbeiter die E-Mail ausstehend aus "
+                   "den Modulen Personal (staff.email), für Rechnungen Kostenträger (payer.contact_email). Für den "
+                   "Versand ist der Admin-Token der Pinnwand-Moderation auf der Website konfiguriert."),
+              row({wide(recipient_), kind_}), preview_, row({send_, relayed_})})},
         Gap::wide))});
   }
 
@@ -103,10 +104,11 @@ class SiteConfigPage : public Page {
   }
 
   void check() {
-    request(connect_, "Prüfe…", site::get_me, [this, asked = passkey_.trimmed()](const Result<site::SiteMember>& member) {
-      if (asked != passkey_.trimmed()) return;  // the answer is about a passkey that has gone
-      member ? connection_.say(connected_as(*member)) : connection_.failed(member.error().text);
-    });
+    request(connect_, "Prüfe…", site::get_me,
+            [this, asked = passkey_.trimmed()](const Result<site::SiteMember>& member) {
+              if (asked != passkey_.trimmed()) return;  // the answer is about a passkey that has gone
+              member ? connection_.say(connected_as(*member)) : connection_.failed(member.error().text);
+            });
   }
 
   void forget_passkey() {
@@ -122,8 +124,9 @@ class SiteConfigPage : public Page {
   }
 
   void load_matches() {
-    request(refresh_, "Lade…", site::get_matches,
-            [this](Result<std::vector<site::SiteMatch>> matches) { matches_.fill(std::move(matches), no_matches, ""); });
+    request(refresh_, "Lade…", site::get_matches, [this](Result<std::vector<site::SiteMatch>> matches) {
+      matches_.fill(std::move(matches), no_matches, "");
+    });
   }
 
   void show_preview(const char* before_body) {
@@ -134,7 +137,8 @@ class SiteConfigPage : public Page {
   void send() {
     relayed_.clear();
     request(
-        send_, "Sendet…", [kind = *kind_.chosen(), to = recipient_.trimmed()] { return api::site_reminders::send(kind, to); },
+        send_, "Sendet…",
+        [kind = *kind_.chosen(), to = recipient_.trimmed()] { return api::site_reminders::send(kind, to); },
         [this](const Result<std::string>& said) { relayed_.report(said, said.value_or(""), ""); });
   }
 

@@ -30,7 +30,6 @@ constexpr char wallet[] =
 constexpr char wrench[] =
     R"(<path d="M21 6.5a5 5 0 0 1-6.6 4.7L8 17.6a2.2 2.2 0 1 1-3.1-3.1L11.8 7.6A5 5 0 0 1 17.5 1l-3 3 .9 2.6 2.6.9z" fill="currentColor"/>)";
 
-
 std::vector<std::string> all_but_approvals() {
   std::vector<std::string> keys = models::menu::SidebarEntries::all();
   keys.erase(std::remove(keys.begin(), keys.end(), "approvals"), keys.end());

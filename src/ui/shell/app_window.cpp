@@ -90,7 +90,8 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   window->add_css_class("main-window");
   window->maximize();
   state.set_window(*window);
-  match_poll::start(*window, [app](const auto& id, const auto& notification) { app->send_notification(id, notification); });
+  match_poll::start(*window,
+                    [app](const auto& id, const auto& notification) { app->send_notification(id, notification); });
 
   Gtk::Stack& stack = pages::create_stack(state);
   stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);

@@ -17,7 +17,9 @@ void start(Gtk::Window& window, Notify notify, std::chrono::milliseconds every) 
     }
   };
   const auto poll = [&window, announce] {
-    if (!api::site_client::passkey().empty()) background::run(window, [](const base::Progress& progress) { return api::site_matches::poll(progress); }, announce);
+    if (!api::site_client::passkey().empty())
+      background::run(
+          window, [](const base::Progress& progress) { return api::site_matches::poll(progress); }, announce);
     return true;
   };
   Glib::signal_timeout().connect(sigc::track_object(poll, window), static_cast<unsigned>(every.count()));

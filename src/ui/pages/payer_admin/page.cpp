@@ -1,6 +1,8 @@
 #include "ui/pages/payer_admin/page.h"
 
+#include "base/log.h"
 #include "db/payer_db.h"
+#include "sync/payer_exchange.h"
 #include "ui/pages/payer_admin/payer_dialog.h"
 
 namespace ui::payer_admin {
@@ -20,10 +22,11 @@ std::string kind_of(const Payer& payer) {
 
 class PayerPage : public Page {
  public:
-  PayerPage()
+  explicit PayerPage(const app_state::AppState& state)
       : Page("Kostenträger",
              "Kostenträger-Verwaltung — Verwaltung von Krankenkassen (gesetzlich/privat) und Beihilfestellen mit "
-             "IK-Nummern, Verträgen und Abrechnungsstellen.") {
+             "IK-Nummern, Verträgen und Abrechnungsstellen."),
+        state_(state) {
     payers_.add_menu("KOSTENTRÄGER", &Payer::name,
                      {{"Bearbeiten", on(&PayerPage::edit)}, {"Löschen", on(&PayerPage::ask_to_remove)}});
     payers_.add_text("STATUS", [](const Payer& payer) {
@@ -32,7 +35,7 @@ class PayerPage : public Page {
     payers_.add_text("IK-NR", &Payer::ik_number);
     payers_.add_text("ART", kind_of);
     payers_.add_text("VERTRAG", [](const Payer& payer) { return payer.contract_number.value_or("-"); });
-    add({row({button("Neuer Eintrag", on(&PayerPage::edit, Payer()))}), payers_});
+    add({row({button("Neuer Eintrag", on(&PayerPage::edit, Payer())), import_}), status_, payers_});
   }
 
   void refill() override {
@@ -42,7 +45,32 @@ class PayerPage : public Page {
 
  private:
   void edit(const Payer& payer) {
-    windows::open<PayerDialog>(this, payer).signal_stored().connect(on(&PayerPage::refill));
+    auto& dialog = windows::open<PayerDialog>(this, payer);
+    dialog.signal_stored().connect(on(&PayerPage::publish, &dialog));
+  }
+
+  // The payer is stored; whether other installations hear of it troubles nobody here.
+  void publish(const PayerDialog* dialog) {
+    refill();
+    background::run(
+        *this, [payer = dialog->payer()] { return syncing::payer_exchange::publish(payer); }, [](const Result<>&) {});
+  }
+
+  void import_global_payers() {
+    background::run(
+        *this, {{import_}, &status_, "Empfange Kostenträger …"},
+        [](const base::Progress& progress) { return syncing::payer_exchange::import_global_payers(progress); },
+        on(&PayerPage::show_imported));
+  }
+
+  void show_imported(const Result<std::string>& said) {
+    refill();
+    if (said) return show_message(this, *said);
+    base::log::warning("[ui/payer_admin] global import failed: " + said.error().text);
+    const auto [message, detail] = syncing::payer_exchange::explain(said.error());
+    if (!state_.may_open("sync_config")) return show_message(this, message, detail);
+    ask(this, {message, detail, "Zu den P2P-Sync-Einstellungen", "OK"},
+        [state = state_] { state.navigate("sync_config"); });
   }
 
   void ask_to_remove(const Payer& payer) {
@@ -54,11 +82,14 @@ class PayerPage : public Page {
     refill();
   }
 
+  app_state::AppState state_;
+  Button import_{"Empfangene importieren", on(&PayerPage::import_global_payers)};
+  StatusLine status_;
   RecordList<Payer> payers_;
 };
 
 }  // namespace
 
-kit::Page* create_payer_admin_page(const app_state::AppState&) { return &kit::make<PayerPage>(); }
+kit::Page* create_payer_admin_page(const app_state::AppState& state) { return &kit::make<PayerPage>(state); }
 
 }  // namespace ui::payer_admin

@@ -14,7 +14,8 @@ namespace {
 
 class EntryForm : public FormWindow {
  public:
-  EntryForm(Gtk::Widget* owner, const std::string& category) : FormWindow(owner, "Neuen Eintrag erstellen", "Speichern", {520}) {
+  EntryForm(Gtk::Widget* owner, const std::string& category)
+      : FormWindow(owner, "Neuen Eintrag erstellen", "Speichern", {520}) {
     Choices<std::string> choices = {{"", "Bitte wählen …"}};
     for (const Category& one : categories()) choices.emplace_back(one.id, one.label);
     category_.offer(choices);
@@ -22,7 +23,8 @@ class EntryForm : public FormWindow {
     request_.set_group(offer_);
     offer_.set_active();
     add({styled(row({offer_, request_}, Gap::none), "linked")});
-    add_fields({{"Kategorie", category_}, {"Titel *", title_}, {"Beschreibung", description_}, {"Ort / PLZ *", location_}});
+    add_fields(
+        {{"Kategorie", category_}, {"Titel *", title_}, {"Beschreibung", description_}, {"Ort / PLZ *", location_}});
     add({framed("Kontaktdaten (optional)", {name_, email_, phone_, website_})});
     set_focus(title_);
   }

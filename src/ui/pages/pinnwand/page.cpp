@@ -39,7 +39,9 @@ Result<std::vector<Line>> read_lines() {
   });
 }
 
-Label& create_badge_label(const char* color, const std::string& caption) { return text(colored(color, "●") + " " + caption).one_line(); }
+Label& create_badge_label(const char* color, const std::string& caption) {
+  return text(colored(color, "●") + " " + caption).one_line();
+}
 
 Item category_grid() {
   auto& buttons = grid({}, Gap::tight);
@@ -73,14 +75,15 @@ class PinnwandPage : public Page {
     nothing_yet_.set_visible(false);
     token_.set_visibility(false);  // and no button that reveals it: guests see this page too
     add({category_grid(),
-         row({button("+ Neuen Eintrag (Kategorie wählen)", on(&PinnwandPage::create, std::string())).suggested(), spacer(),
-              create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
+         row({button("+ Neuen Eintrag (Kategorie wählen)", on(&PinnwandPage::create, std::string())).suggested(),
+              spacer(), create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
              Gap::wide),
          nothing_yet_, lines_, separator(),
          row({icons::icon(drawings::globe, 18, icon_color), heading("Pinnwand-Server (PHP-API)").one_line(),
               wide(with_tooltip(url_, "Basis-URL des Pinnwand-Servers")),
               wide(with_tooltip(token_, "X-Admin-Token – muss mit ADMIN_TOKEN auf dem Server übereinstimmen")),
-              with_tooltip(button("Speichern", on(&PinnwandPage::save_settings)), "Server-URL und Admin-Token speichern")}),
+              with_tooltip(button("Speichern", on(&PinnwandPage::save_settings)),
+                           "Server-URL und Admin-Token speichern")}),
          row({with_tooltip(load_, "Lädt alle freigegebenen Einträge von der PHP-API (GET /api/pinnwand)"),
               with_tooltip(publish_,
                            "Reicht alle lokal neu erstellten Einträge über die PHP-API ein (POST /api/pinnwand) – sie "
@@ -115,8 +118,9 @@ class PinnwandPage : public Page {
   }
 
   void save_settings() {
-    status_.report(server::set_server_url(url_.typed()).and_then([&] { return server::set_admin_token(token_.typed()); }),
-                   "Server-Einstellungen gespeichert", "Nicht gespeichert: ");
+    status_.report(
+        server::set_server_url(url_.typed()).and_then([&] { return server::set_admin_token(token_.typed()); }),
+        "Server-Einstellungen gespeichert", "Nicht gespeichert: ");
   }
 
   void load() {
@@ -141,7 +145,9 @@ class PinnwandPage : public Page {
   void submit(const server::CaptchaChallenge& challenge, const std::string& answer) {
     background::run(
         *this, {{}, &status_, "Reiche Einträge ein …"},
-        [challenge, answer](const base::Progress& progress) { return board::publish_unsent(challenge, answer, progress); },
+        [challenge, answer](const base::Progress& progress) {
+          return board::publish_unsent(challenge, answer, progress);
+        },
         on(&PinnwandPage::show_published));
   }
 

@@ -31,7 +31,9 @@ const std::string triangle = icons::svg(R"(<path fill="currentColor" d="M6 3l15 
 const std::string square = icons::svg(R"(<path fill="currentColor" d="M5 5h14v14H5z"/>)");
 
 std::string operator_host() { return base::tls::host_of(service_addresses::rendezvous()); }
-Text token_text(const std::string& token) { return rich("<span color='cyan' font_family='monospace'>{}</span>", token); }
+Text token_text(const std::string& token) {
+  return rich("<span color='cyan' font_family='monospace'>{}</span>", token);
+}
 
 Item guide() {
   return framed(
@@ -71,12 +73,13 @@ Text about(const std::optional<User>& user) {
   std::vector<std::string> roles;
   for (const auto& role : user->roles) roles.push_back(role.display_name);
   const std::string obstacles = settings::why_not_permitted(*user);
-  return rich("<b>{}</b> (<span color='gray'>{}</span>)\nRollen: {}\nSync-Token: {}\n{}", user->display_name,
-              user->username, roles.empty() ? "keine" : base::text::join(roles, ", "),
-              user->sync_token ? token_text(*user->sync_token) : colored("orange", "Kein Sync-Token zugewiesen"),
-              obstacles.empty()
-                  ? colored("green", rich("Sync-Berechtigung: <b>Erteilt</b> (Rolle + Token gültig)"))
-                  : colored("red", rich("Sync-Berechtigung: <b>Nicht erteilt</b>\n<small>Grund: {}</small>", obstacles)));
+  return rich(
+      "<b>{}</b> (<span color='gray'>{}</span>)\nRollen: {}\nSync-Token: {}\n{}", user->display_name, user->username,
+      roles.empty() ? "keine" : base::text::join(roles, ", "),
+      user->sync_token ? token_text(*user->sync_token) : colored("orange", "Kein Sync-Token zugewiesen"),
+      obstacles.empty()
+          ? colored("green", rich("Sync-Berechtigung: <b>Erteilt</b> (Rolle + Token gültig)"))
+          : colored("red", rich("Sync-Berechtigung: <b>Nicht erteilt</b>\n<small>Grund: {}</small>", obstacles)));
 }
 
 Item own_token(const User& user) {
@@ -85,8 +88,9 @@ Item own_token(const User& user) {
       row({button(phone, "QR-Code anzeigen", [=] { qr_code::show_user_token_qr(token, name); }),
            button(drawings::printer, "Drucken", [=] { qr_code::print_qr_token(token, "Benutzer", name); })});
   buttons.set_sensitive(!token.empty());
-  return row({wide(text("Ihr eigener Token (anderen mitteilen): " + token_text(user.sync_token.value_or("Kein Token")))),
-              buttons});
+  return row(
+      {wide(text("Ihr eigener Token (anderen mitteilen): " + token_text(user.sync_token.value_or("Kein Token")))),
+       buttons});
 }
 
 class SyncConfigPage : public Page {
@@ -104,14 +108,13 @@ class SyncConfigPage : public Page {
     automatic_.set(true);
     authorized_.fit_rows();
     stop();
-    add({unsaved_,
-         scrolled(column(
-             {guide(), account(), group_tokens(), user_tokens(), broadcasting(), rotation_,
-              framed({}, {service_, row({start_, stop_})}),
-              framed("Bekannte Geräte (Peers)", {hint("Keine Peers gefunden. Starten Sie den Sync-Dienst, um Geräte mit "
-                                                      "demselben Gruppen-Token in Ihrem Netzwerk zu entdecken.")}),
-              twofa_panel(user_)},
-             Gap::wide))});
+    add({unsaved_, scrolled(column({guide(), account(), group_tokens(), user_tokens(), broadcasting(), rotation_,
+                                    framed({}, {service_, row({start_, stop_})}),
+                                    framed("Bekannte Geräte (Peers)",
+                                           {hint("Keine Peers gefunden. Starten Sie den Sync-Dienst, um Geräte mit "
+                                                 "demselben Gruppen-Token in Ihrem Netzwerk zu entdecken.")}),
+                                    twofa_panel(user_)},
+                                   Gap::wide))});
   }
 
   void refill() override {
@@ -128,46 +131,52 @@ class SyncConfigPage : public Page {
   static constexpr auto payer_section = broadcast::BroadcastSection::Payer;
 
   Item account() {
-    return framed("Authentifizierter Benutzer",
-                  {text(about(user_)),
-                   grid({{hint("Geräte-ID"), text("dev-" + base::crypto::random_hex(8))},
-                         {hint("Verschlüsselung"), text("AES-256-GCM (automatisch)")}},
-                        Gap::tight),
-                   styled(caption("Registrierte Kunden-E-Mail", email_), "abschnitt"),
-                   hint("Der öffentliche Cache akzeptiert nur Clients, deren E-Mail-Adresse und Sync-Token beim Betreiber "
-                        "registriert sind. Tragen Sie die E-Mail Ihres Kundenkontos ein."),
-                   email_});
+    return framed(
+        "Authentifizierter Benutzer",
+        {text(about(user_)),
+         grid({{hint("Geräte-ID"), text("dev-" + base::crypto::random_hex(8))},
+               {hint("Verschlüsselung"), text("AES-256-GCM (automatisch)")}},
+              Gap::tight),
+         styled(caption("Registrierte Kunden-E-Mail", email_), "abschnitt"),
+         hint("Der öffentliche Cache akzeptiert nur Clients, deren E-Mail-Adresse und Sync-Token beim Betreiber "
+              "registriert sind. Tragen Sie die E-Mail Ihres Kundenkontos ein."),
+         email_});
   }
 
   Item group_tokens() {
     return framed(
-        {}, {styled(caption("Gruppen-Token", groups_), "abschnitt"),
-             hint("Nur Geräte mit demselben Token teilen Daten miteinander. Sie können mehrere Tokens eingeben (einen pro "
-                  "Zeile) – das Gerät synchronisiert dann mit allen Gruppen. Teilen Sie die Tokens mit den Personen, mit "
-                  "denen Sie synchronisieren möchten."),
-             groups_,
-             row({button(die, "Generieren", [this] { groups_.set(settings::with_new_group_token(groups_.typed())); }),
-                  button(phone, "Gruppen-QR-Code anzeigen", on(&SyncConfigPage::show_group, false)),
-                  button(drawings::printer, "Gruppen-Token drucken", on(&SyncConfigPage::show_group, true))})});
+        {},
+        {styled(caption("Gruppen-Token", groups_), "abschnitt"),
+         hint("Nur Geräte mit demselben Token teilen Daten miteinander. Sie können mehrere Tokens eingeben (einen pro "
+              "Zeile) – das Gerät synchronisiert dann mit allen Gruppen. Teilen Sie die Tokens mit den Personen, mit "
+              "denen Sie synchronisieren möchten."),
+         groups_,
+         row({button(die, "Generieren", [this] { groups_.set(settings::with_new_group_token(groups_.typed())); }),
+              button(phone, "Gruppen-QR-Code anzeigen", on(&SyncConfigPage::show_group, false)),
+              button(drawings::printer, "Gruppen-Token drucken", on(&SyncConfigPage::show_group, true))})});
   }
 
   Item user_tokens() {
     return framed(
-        {}, {styled(caption("Autorisierte Benutzer-Tokens", new_tokens_), "abschnitt"),
-             hint("Fügen Sie hier die Benutzer-Tokens der anderen Geräte hinzu.\nNur Geräte, deren Token in dieser Liste "
-                  "steht, dürfen sich mit Ihnen synchronisieren.\nDer Sync kommt nur zustande, wenn beide Seiten die "
-                  "Tokens des jeweils anderen eingetragen haben (gegenseitige Autorisierung)."),
-             user_ ? own_token(*user_) : nullptr, new_tokens_, button(plus, "Hinzufügen", on(&SyncConfigPage::authorize)),
-             authorized_, row({icons::icon(circular_arrow, 16, icon_color), captioned("Automatischer Sync", automatic_)})});
+        {},
+        {styled(caption("Autorisierte Benutzer-Tokens", new_tokens_), "abschnitt"),
+         hint("Fügen Sie hier die Benutzer-Tokens der anderen Geräte hinzu.\nNur Geräte, deren Token in dieser Liste "
+              "steht, dürfen sich mit Ihnen synchronisieren.\nDer Sync kommt nur zustande, wenn beide Seiten die "
+              "Tokens des jeweils anderen eingetragen haben (gegenseitige Autorisierung)."),
+         user_ ? own_token(*user_) : nullptr, new_tokens_, button(plus, "Hinzufügen", on(&SyncConfigPage::authorize)),
+         authorized_, row({icons::icon(circular_arrow, 16, icon_color), captioned("Automatischer Sync", automatic_)})});
   }
 
   Item broadcasting() {
     return framed(
         "Global Broadcasting",
-        {hint("Teilen Sie Daten weltweit mit allen Kestrowandelin-Instanzen. Der globale Broadcast verwendet einen festen "
-              "Token und ermoeglicht Funktionen wie automatische Updates ueber P2P. Die Pinnwand nutzt die PHP-API auf " +
+        {hint("Teilen Sie Daten weltweit mit allen Kestrowandelin-Instanzen. Der globale Broadcast verwendet einen "
+              "festen "
+              "Token und ermoeglicht Funktionen wie automatische Updates ueber P2P. Die Pinnwand nutzt die PHP-API "
+              "auf " +
               operator_host() + "."),
-         row({icons::icon(drawings::globe, 16, icon_color), wide(caption("Global Broadcasting aktivieren", master_)), master_}),
+         row({icons::icon(drawings::globe, 16, icon_color), wide(caption("Global Broadcasting aktivieren", master_)),
+              master_}),
          indented(row({wide(column({styled(caption("Kostenträger", payers_), "heading"),
                                     hint(small("Kostenträger-Daten (Krankenkassen, Beihilfestellen) weltweit teilen – "
                                                "spart Tipparbeit"))},

@@ -20,11 +20,12 @@ namespace {
 class KeyRotation : public View {
  public:
   explicit KeyRotation(const User& user) : token_(user.sync_token.value_or("")), name_(user.username) {
-    add({framed("Schlüsselrotation",
-                {hint("Erneuern Sie den AES-256-Verschlüsselungsschlüssel für die Sync-Kommunikation. Der alte Schlüssel "
-                      "bleibt in der Historie erhalten, damit alte Nachrichten noch lesbar sind. Der neue Schlüssel wird "
-                      "an alle autorisierten Geräte verteilt (sobald diese online sind)."),
-                 key_, rotate_})});
+    add({framed(
+        "Schlüsselrotation",
+        {hint("Erneuern Sie den AES-256-Verschlüsselungsschlüssel für die Sync-Kommunikation. Der alte Schlüssel "
+              "bleibt in der Historie erhalten, damit alte Nachrichten noch lesbar sind. Der neue Schlüssel wird "
+              "an alle autorisierten Geräte verteilt (sobald diese online sind)."),
+         key_, rotate_})});
   }
 
   void refill() override { key_.say(syncing::key_rotation::describe_key()); }
@@ -32,12 +33,13 @@ class KeyRotation : public View {
  private:
   void confirm() {
     auto* dialog = new Dialog(this, "Schlüsselrotation bestätigen", {480});
-    dialog->add({heading("Schlüsselrotation durchführen?"),
-                 text("Der aktuelle Verschlüsselungsschlüssel für die P2P-Synchronisation wird durch einen neuen ersetzt. "
-                      "Der alte Schlüssel bleibt in der Historie erhalten, damit alte Nachrichten noch lesbar sind.\n\n"
-                      "Alle autorisierten Geräte erhalten den neuen Schlüssel beim nächsten Sync-Vorgang (sofern sie "
-                      "online sind). Solange ein Gerät den neuen Schlüssel nicht erhalten hat, kann es keine neuen "
-                      "Nachrichten mehr entschlüsseln.\n\nMöchten Sie fortfahren?")});
+    dialog->add(
+        {heading("Schlüsselrotation durchführen?"),
+         text("Der aktuelle Verschlüsselungsschlüssel für die P2P-Synchronisation wird durch einen neuen ersetzt. "
+              "Der alte Schlüssel bleibt in der Historie erhalten, damit alte Nachrichten noch lesbar sind.\n\n"
+              "Alle autorisierten Geräte erhalten den neuen Schlüssel beim nächsten Sync-Vorgang (sofern sie "
+              "online sind). Solange ein Gerät den neuen Schlüssel nicht erhalten hat, kann es keine neuen "
+              "Nachrichten mehr entschlüsseln.\n\nMöchten Sie fortfahren?")});
     dialog->add_buttons({dialog->close_button("Abbrechen"),
                          button("Rotation durchführen", on(&KeyRotation::rotate, dialog)).suggested()});
     windows::present(dialog);
@@ -51,8 +53,10 @@ class KeyRotation : public View {
           return syncing::key_rotation::rotate_encryption_key_local(data_dir::db_path(), token, name);
         },
         [this](const Result<std::string>& id) {
-          key_.report(id, rich("Schlüsselrotation erfolgreich! Neue key_id: <tt>{}</tt>", base::text::first(id.value_or(""), 8)),
-                      "Schlüsselrotation fehlgeschlagen: ");
+          key_.report(
+              id,
+              rich("Schlüsselrotation erfolgreich! Neue key_id: <tt>{}</tt>", base::text::first(id.value_or(""), 8)),
+              "Schlüsselrotation fehlgeschlagen: ");
         });
   }
 
@@ -68,7 +72,8 @@ class TwoFaPanel : public View {
     show_state(false);
     add({framed("Zwei-Faktor-Authentifizierung (2FA)",
                 {hint("Erhöhen Sie die Sicherheit Ihres Sync-Kontos, indem Sie einen zweiten Faktor (TOTP, SMS oder "
-                      "Telegram) aktivieren. Den Dienst betreibt Kestrowandelin unter " + address_ + "."),
+                      "Telegram) aktivieren. Den Dienst betreibt Kestrowandelin unter " +
+                      address_ + "."),
                  status_, text(rich("2FA-Server: <span color='cyan' weight='bold'>{}</span>", address_)), buttons_})});
   }
 
@@ -82,13 +87,17 @@ class TwoFaPanel : public View {
         [client = TwoFaClient(address_, user_->username), call] { return (client.*call)(); },
         [this, then](const Result<Value>& outcome) {
           if (!status_.report(outcome, {}, "")) return;
-          if constexpr (std::is_void_v<Value>) then(); else then(*outcome);
+          if constexpr (std::is_void_v<Value>)
+            then();
+          else
+            then(*outcome);
         });
   }
 
   void show_state(bool enabled) {
     enabled_ = enabled;
-    switch_.set_child(*icons::icon_label(drawings::padlock(true), 16, icon_color, enabled ? "2FA deaktivieren" : "2FA aktivieren"));
+    switch_.set_child(
+        *icons::icon_label(drawings::padlock(true), 16, icon_color, enabled ? "2FA deaktivieren" : "2FA aktivieren"));
   }
 
   void check() {
@@ -104,7 +113,8 @@ class TwoFaPanel : public View {
         qr_code::show_qr_code_window(
             *uri, "TOTP-Seed für Authenticator-App",
             "Scanne diesen QR-Code mit deiner Authenticator-App (z. B. Google Authenticator, Authy, Aegis).");
-      status_.done("TOTP eingerichtet! Scanne den QR-Code mit deiner Authenticator-App und klicke auf \"TOTP verifizieren\".");
+      status_.done(
+          "TOTP eingerichtet! Scanne den QR-Code mit deiner Authenticator-App und klicke auf \"TOTP verifizieren\".");
     });
   }
 
