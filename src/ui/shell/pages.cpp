@@ -20,6 +20,7 @@
 #include "ui/pages/sidebar_config.h"
 #include "ui/pages/site_config.h"
 #include "ui/pages/sync_config/page.h"
+#include "ui/pages/ti_admin/page.h"
 #include "ui/pages/user_admin.h"
 
 namespace ui::pages {
@@ -79,7 +80,7 @@ const std::vector<Page>& all() {
       {"sync_config", sync_config::create_sync_config_page, "Sync-Konfiguration", "Verwaltung"},
       {"site_config", site_config::create_site_config_page, "Website-Verbindung", "Verwaltung", {"pinnwand treffer", "match", "passkey"}},
       {"user_admin", user_admin::create_user_admin_page, "Benutzerverwaltung", "Verwaltung"},
-      {"ti", nullptr, "TI-Anbindung", "Verwaltung", {"telematikinfrastruktur"}},
+      {"ti", ti_admin::create_ti_page, "TI-Anbindung", "Verwaltung", {"telematikinfrastruktur"}},
   };
   // clang-format on
   return pages;

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <utility>
+
+#include "business/telematics/ti_abstraction.h"
+#include "ui/kit/kit.h"
+
+namespace ui::ti_admin {
+
+using business::ti_abstraction::KonnektorAdapter;
+
+// The one adapter that all tabs share, and the line above them that says how it is. Requests go to a worker, one at a
+// time, in the order in which they were made.
+class Backend : public Gtk::Box, public kit::Handlers {
+ public:
+  Backend();
+
+  // Takes the configured back end, for as long as the page lives; one that refuses everything where there is none.
+  void load();
+  bool loaded() const { return adapter_ != nullptr; }
+  // For what waits for no network.
+  const KonnektorAdapter& adapter() const { return *adapter_; }
+
+  // `work` gets the adapter, and `then` its Result. What is locked meanwhile are the button and the fields that say
+  // whose answer it will be.
+  template <class Work, class Then>
+  void request(const kit::Items& locked, Work work, Then then) {
+    enqueue(locked, [=, this]() mutable {
+      background::run(
+          *this, {locked, &waiting_, "Anfrage läuft …"}, [adapter = adapter_, work] { return work(*adapter); },
+          [this, then](auto outcome) mutable {
+            then(std::move(outcome));
+            start_next();
+          });
+    });
+  }
+
+  void update_status_bar();
+
+ private:
+  void enqueue(const kit::Items& locked, std::function<void()> start);
+  void start_next();
+  void show_status(const base::Result<business::ti_abstraction::Status>& status);
+
+  business::ti_abstraction::Adapter adapter_;
+  std::deque<std::function<void()>> queue_;
+  bool running_ = false;
+  kit::Label status_{"Status: …"};
+  kit::StatusLine waiting_;
+};
+
+}  // namespace ui::ti_admin

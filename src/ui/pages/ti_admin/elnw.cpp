@@ -1,0 +1,88 @@
+#include "business/telematics/elnw.h"
+
+#include "ui/pages/ti_admin/tabs.h"
+
+namespace ui::ti_admin {
+namespace {
+
+using namespace ui::kit;
+using namespace business::elnw;
+
+Item line_of(const Elnw& proof) {
+  return text(fmt::format("{} | {} – {} | {} | {} | KIM: {}", proof.id, proof.period_from, proof.period_to,
+                          proof.is_signed() ? "signiert" : "ENTWURF", proof.signature_method,
+                          proof.kim_message_id.empty() ? "–" : proof.kim_message_id));
+}
+
+class ElnwTab : public Tab {
+ public:
+  explicit ElnwTab(Backend& backend) : Tab(backend) {
+    consent_.set(PatientConfirmation().consent_text);
+    add({heading("eLNW — elektronischer Leistungsnachweis"),
+         hint("Signierter Leistungsnachweis an die Pflegekasse. Die SES-Bestätigung der pflegebedürftigen Person wird mit "
+              "Name, Zeitpunkt, Verfahren und Einwilligungswortlaut erfasst; der Pflegedienst signiert zusätzlich mit "
+              "KX_KIM_CERT_PEM / KX_KIM_KEY_PEM (QES-CMS)."),
+         row({patient_, wide(recipient_), from_, to_}), captioned_above("Leistungen:", services_),
+         row({wide(name_), captioned("Verfahren:", method_)}), consent_, confirmed_,
+         row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});
+  }
+
+  void begin() override {
+    if (const auto store = open_store(); !store) proofs_.show_failure(store.error().text);
+  }
+
+ private:
+  void send() {
+    if (!patient_.id()) return tell("Ungültige Patienten-ID.");
+    const auto proof = Elnw::create(*patient_.id(), from_.typed(), to_.typed(), services_.typed());
+    const PatientConfirmation confirmation{.name = name_.typed(),
+                                           .confirmed = confirmed_.value(),
+                                           .method = method_.chosen().value_or(confirmation_methods[0]),
+                                           .consent_text = consent_.typed()};
+    backend_.request({patient_, send_},
+                     [proof, confirmation, recipient = recipient_.typed()](const KonnektorAdapter& adapter) {
+                       return issue(adapter, proof, confirmation, recipient);
+                     },
+                     on(&ElnwTab::sent));
+  }
+
+  void sent(const Result<>& outcome) { outcome ? list() : tell(outcome.error().text); }
+
+  void take_over() {
+    const std::string file = phone_ses_path();
+    background::run(*this, {{take_over_}},
+                    [file] {
+                      ElnwDb store = take(open_store());
+                      return sync_phone_ses(store, file);
+                    },
+                    on(&ElnwTab::taken_over, file));
+  }
+
+  void taken_over(const std::string& file, const Result<int>& count) {
+    if (!count) return tell("SES-Übernahme: " + count.error().text);
+    tell(*count > 0 ? fmt::format("{} SES-Bestätigung(en) aus {} übernommen.", *count, file)
+                    : fmt::format("Keine SES zum Übernehmen gefunden ({}).", file));
+    list();
+  }
+
+  void list() {
+    if (const auto patient = patient_.id())
+      proofs_.fill(with_store(&ElnwDb::list_by_patient, *patient), "Keine Nachweise für diesen Patienten.");
+  }
+
+  PatientIdField patient_{"Patienten-ID", 12};
+  TextField recipient_{"Empfänger-Telematik-ID (Pflegekasse)"}, from_{"Zeitraum von (YYYY-MM-DD)", 26},
+      to_{"bis (YYYY-MM-DD)", 17}, name_{"Name der pflegebedürftigen Person"}, consent_{"Wortlaut der Einwilligung"};
+  NoteField services_{3};
+  Choice<std::string> method_{choices_of({confirmation_methods.begin(), confirmation_methods.end()})};
+  Check confirmed_{"SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)"};
+  Button send_{"eLNW signieren & per KIM senden", on(&ElnwTab::send)},
+      take_over_{"Handy-/App-SES übernehmen", on(&ElnwTab::take_over)};
+  CardList<Elnw> proofs_{line_of};
+};
+
+}  // namespace
+
+Tab& create_elnw_tab(Backend& backend) { return make<ElnwTab>(backend); }
+
+}  // namespace ui::ti_admin

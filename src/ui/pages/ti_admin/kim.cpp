@@ -1,0 +1,68 @@
+#include "ui/pages/ti_admin/tabs.h"
+
+namespace ui::ti_admin {
+namespace {
+
+using namespace ui::kit;
+using business::ti_abstraction::KimMessage;
+
+constexpr char sender[] = "KESTROWANDELIN-001";
+
+Item line_of(const KimMessage& message) {
+  return text(rich("[{}] <b>{}</b> → {} : {} | {} KB", message.sent_at, message.sender_telematik_id,
+                   message.recipient_telematik_id, message.subject, message.body.size() / 1024));
+}
+
+class KimTab : public Tab {
+ public:
+  explicit KimTab(Backend& backend) : Tab(backend) {
+    add({heading("KIM — Kommunikation im Medizinwesen"),
+         hint("KIM-Versand über den konfigurierten TI-Adapter. Im Mock-Modus werden Nachrichten als JSON in kim_messages/ "
+              "gespeichert; im Real-Modus als signierte KIEP-Envelope an das Konnektor-Gateway gesendet."),
+         framed("Strukturierter Pflegebericht senden",
+                {hint("Wählt automatisch Patientendaten + erbrachte Leistungen aus der Datenbank und sendet einen "
+                      "strukturierten Pflegebericht als KIEP-Nachricht über den aktiven TI-Adapter."),
+                 row({wide(recipient_), patient_, send_.suggested()})}),
+         heading("Empfangene Nachrichten"), messages_, count_});
+  }
+
+  void begin() override { refresh_kim_list(); }
+
+ private:
+  void send() {
+    if (recipient_.typed().empty() || patient_.typed().empty())
+      return tell("Bitte Empfänger-Telematik-ID und Patienten-ID eingeben.");
+    if (!patient_.id()) return tell("Ungültige Patienten-ID. Bitte eine Zahl eingeben (z.B. 1).");
+    backend_.request({recipient_, patient_, send_},
+                     [recipient = recipient_.typed(), patient = *patient_.id()](const KonnektorAdapter& adapter) {
+                       return adapter.send_kim_nursing_report(sender, recipient, patient);
+                     },
+                     on(&KimTab::sent));
+  }
+
+  void sent(const Result<std::string>& id) {
+    if (tell_id("Pflegebericht gesendet. ID: ", "Fehler: ", id)) refresh_kim_list();
+  }
+
+  void refresh_kim_list() {
+    backend_.request({}, [](const KonnektorAdapter& adapter) { return adapter.receive_kim_messages(); }, on(&KimTab::list));
+  }
+
+  void list(Result<std::vector<KimMessage>> messages) {
+    messages_.fill(std::move(messages), "Keine Nachrichten.");
+    const std::size_t count = messages_.records().size();
+    count_.done(count ? fmt::format("{} Nachrichten", count) : "");
+  }
+
+  TextField recipient_{"Empfänger-Telematik-ID (z.B. Arztpraxis)"};
+  PatientIdField patient_{"Patienten-ID (z.B. 1, 2, 3…)", 26};
+  Button send_{"Pflegebericht senden", on(&KimTab::send)};
+  CardList<KimMessage> messages_{line_of};
+  StatusLine count_;
+};
+
+}  // namespace
+
+Tab& create_kim_tab(Backend& backend) { return make<KimTab>(backend); }
+
+}  // namespace ui::ti_admin

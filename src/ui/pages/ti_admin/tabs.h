@@ -1,0 +1,49 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "base/numbers.h"
+#include "ui/pages/ti_admin/backend.h"
+
+namespace ui::ti_admin {
+
+// A tab of the telematics page. Its back end is loaded before it is first shown.
+class Tab : public kit::View {
+ public:
+  // Once, when the page is first shown, whichever tab is in front then.
+  virtual void begin() {}
+
+ protected:
+  explicit Tab(Backend& backend) : backend_(backend) {}
+
+  void tell(const std::string& message) { windows::show_message(this, message); }
+  // Tells the id of what went out, or the error; true where it went well.
+  bool tell_id(const char* sent, const char* failed, const base::Result<std::string>& id) {
+    tell(id ? sent + *id : failed + id.error().text);
+    return id.has_value();
+  }
+
+  Backend& backend_;
+};
+
+// A patient's number, typed: a sign at most, digits, and nothing else.
+class PatientIdField : public kit::TextField {
+ public:
+  using TextField::TextField;
+  std::optional<std::int64_t> id() const { return base::numbers::parse<std::int64_t>(typed()); }
+};
+
+Tab& create_config_tab(Backend& backend);
+Tab& create_vsdm_tab(Backend& backend);
+Tab& create_eau_tab(Backend& backend);
+Tab& create_erezpt_tab(Backend& backend);
+Tab& create_kim_tab(Backend& backend);
+Tab& create_epa_tab(Backend& backend);
+Tab& create_c5_tab(Backend& backend);
+Tab& create_kim_address_tab(Backend& backend);
+Tab& create_elnw_tab(Backend& backend);
+Tab& create_medication_pio_tab(Backend& backend);
+
+}  // namespace ui::ti_admin

@@ -1,0 +1,173 @@
+#include <gtest/gtest.h>
+
+#include "business/telematics/ti_abstraction.h"
+#include "support/certificates.h"
+#include "support/http_server.h"
+#include "support/screen.h"
+#include "support/telematics.h"
+
+namespace {
+
+using business::ti_abstraction::TiEngine;
+
+struct TiPage : testing::Test, support::Screen {
+  TiPage() {
+    unsetenv("KX_TI_GATEWAY_URL");
+    log_in("admin");
+    support::store_insured("Klein <b>");
+  }
+
+  static void press(const std::string& button) {
+    click(button);
+    finish_work();
+  }
+  // Presses the button, and confirms the message that it must bring.
+  static void expect_told(const std::string& button, const std::string& message) {
+    press(button);
+    EXPECT_TRUE(shows(message)) << button << ": " << message;
+    click("OK");
+  }
+  static std::string note(std::size_t place = 0) { return all<Gtk::TextView>().at(place)->get_buffer()->get_text(); }
+  static void ask_about_the_patient(const std::string& tab) {
+    click(tab);
+    choose("Patient:", "Eva Klein <b> (#1)");
+    click(tab + " abfragen");
+  }
+};
+
+TEST_F(TiPage, AsksAndSendsInTheSimulation) {
+  open("ti");
+  press("Verbindung testen");
+  EXPECT_EQ(note(), "Verbindungstest OK (Mock — Simulationsmodus, kein echter Konnektor getestet).");
+  EXPECT_TRUE(shows("Status: Simulationsmodus"));
+
+  click("VSDM");
+  expect_told("VSDM abfragen", "Bitte einen Patienten auswählen.");
+  for (const auto& [tab, line] : {std::pair{"VSDM", "Status:           Mitglied (Simulation)\n"},
+                                  {"eAU", "=== eAU #1 ===\nPatient:        Eva Klein <b> (A123456789)\n"},
+                                  {"eRezept", "Apotheke:       \n\n=== eRezept #2 ===\n"}}) {
+    ask_about_the_patient(tab);
+    finish_work();
+    EXPECT_NE(note().find(line), std::string::npos) << note();
+  }
+
+  click("KIM (Kommunikation)");
+  EXPECT_TRUE(shows("Keine Nachrichten."));
+  type("Empfänger-Telematik-ID (z.B. Arztpraxis)", "praxis");
+  type("Patienten-ID (z.B. 1, 2, 3…)", "1 ");
+  expect_told("Pflegebericht senden", "Ungültige Patienten-ID.");
+  type("Patienten-ID (z.B. 1, 2, 3…)", "+1");
+  expect_told("Pflegebericht senden", "Pflegebericht gesendet. ID: KIM-");
+  EXPECT_TRUE(shows("KESTROWANDELIN-001 → praxis : Pflegebericht Eva Klein <b> vom "));
+
+  click("ePA (Akte)");
+  type("Patienten-ID (z.B. 1, 2, 3…)", "1");
+  expect_told("FHIR-Bundle erstellen & hochladen", "FHIR-Bundle hochgeladen. ID: EPA-");
+  EXPECT_TRUE(shows("1 Dokumente"));
+  type("Patienten-ID", "2");
+  press("Abfragen");
+  EXPECT_TRUE(shows("Keine Dokumente für diesen Patienten.") && !shows("1 Dokumente"));
+
+  click("C5 Compliance");
+  EXPECT_TRUE(shows("Erfüllungsgrad: 100%"));
+}
+
+TEST_F(TiPage, TakesMedicationAndATransferSheetIntoTheRecord) {
+  open("ti");
+  click("Medikation & PIO");
+  type("Patienten-ID / Versichertennummer", "1");
+  press("eRezepte übernehmen");
+  const std::string prescribed = note();
+  EXPECT_TRUE(prescribed.starts_with("02567012 | Ibuprofen 400 mg Tabletten | 1-0-1 | active | "));
+  expect_told("eML in ePA hochladen", "eML hochgeladen. ID: ");
+  all<Gtk::TextView>().at(0)->get_buffer()->set_text("Tee");
+  expect_told("eMP in ePA hochladen", "Zeile 1: erwartet mindestens");
+  expect_told("eMP aus ePA laden", "2 Einträge aus ePA geladen.");
+  EXPECT_EQ(note(), prescribed);
+  expect_told("eMP in ePA hochladen", "eMP hochgeladen. ID: ");
+
+  type("Patienten-ID", "1");
+  expect_told("In ePA hochladen", "Upload: Zieleinrichtung fehlt im Überleitungsbogen");
+  type("Einrichtung nach (Pflegeheim / Dienst)", "Heim");
+  click("XML anzeigen");
+  EXPECT_NE(note(1).find("<EinrichtungNach>Heim<"), std::string::npos);
+  expect_told("In ePA hochladen", "PIO hochgeladen. ID: ");
+
+  click("ePA (Akte)");
+  type("Patienten-ID", "1");
+  press("Abfragen");
+  EXPECT_TRUE(shows("] eML · ") && shows("] eMP · ") && shows("] PIO-Ueberleitungsbogen · "));
+}
+
+TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
+  const support::KimCertificate signer(folder.path() / "kim");
+  open("ti");
+  EXPECT_TRUE(shows("QES konfiguriert & lesbar (CN: Pflege & Co, gültig bis "));
+  type("Telematik-ID:", "3-1");
+  expect_told("Konfiguration speichern", "Konfiguration gespeichert.");
+
+  click("eLNW");
+  type("Patienten-ID", "1");
+  type("Empfänger-Telematik-ID (Pflegekasse)", "kasse");
+  type("Zeitraum von (YYYY-MM-DD)", "2026-03-01");
+  type("bis (YYYY-MM-DD)", "2026-03-31");
+  type("Leistungen:", "Waschen");
+  type("Name der pflegebedürftigen Person", "Eva");
+  choose("Verfahren:", "video");
+  expect_told("eLNW signieren & per KIM senden", "Signatur: Patientsbestätigung nicht erfasst");
+  click("SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)");
+  press("eLNW signieren & per KIM senden");
+  EXPECT_TRUE(shows(" | 2026-03-01 – 2026-03-31 | signiert | QES-CMS-SHA256 | KIM: KIM-"));
+  auto database = folder.database();
+  EXPECT_EQ(support::value(database, "SELECT service_summary || patient_confirmation_method FROM elnw_nachweise"), "Waschenvideo");
+}
+
+TEST_F(TiPage, ImportsPayersIntoTheAddressBook) {
+  base::take(base::files::write(folder.path() / "payers", "101575519;Nord & S\xfc" "d\n108310400;West"));
+  open("ti");
+  click("KIM-Adressen");
+  expect_told("Importieren", "Datei nicht lesbar: ");
+  type("Pfad zur Kostenträgerdatei (ISO-8859-1)", folder.path() / "payers");
+  press("Importieren");
+  EXPECT_TRUE(shows("2 Kostenträger importiert") && shows("West | IK:108310400"));
+  type("Name, IK oder Telematik-ID suchen", "nord");
+  click("Suchen");
+  EXPECT_TRUE(shows("1 Kontakte") && shows("Nord & Süd | IK:101575519 | IK 101575519 | "));
+}
+
+TEST_F(TiPage, AnswersWhileTheGatewayIsSilentAndAsksItOneThingAtATime) {
+  support::HttpServer gateway;
+  gateway.answer("GET /kim/messages", "", 500);
+  gateway.answer("GET /health", "{}");
+  gateway.answer("GET /eau?patientId=1", "[]");
+  base::take(TiEngine::save_config({.kim_endpoint = gateway.url(), .use_mock = false}));
+  auto silence = gateway.hold_back();
+  open("ti");
+  ask_about_the_patient("eAU");
+  EXPECT_TRUE(shows("Anfrage läuft"));
+  EXPECT_FALSE(all<Gtk::DropDown>().at(0)->is_sensitive());
+
+  silence.unlock();
+  finish_work();
+  EXPECT_EQ(gateway.requests(), (std::vector<std::string>{"GET /kim/messages", "GET /health", "GET /eau?patientId=1"}));
+  EXPECT_EQ(note(), "Keine eAU-Daten gefunden.");
+  EXPECT_TRUE(all<Gtk::DropDown>().at(0)->is_sensitive());
+  EXPECT_TRUE(shows("Status: Verbunden"));
+  click("KIM (Kommunikation)");
+  EXPECT_TRUE(shows("Fehler: TI-Gateway HTTP 500 Internal Server Error: kim/messages"));
+  click("ePA (Akte)");
+  EXPECT_FALSE(shows("Mock-Modus"));
+}
+
+TEST_F(TiPage, StandsByWhereTheConfigurationCannotBeRead) {
+  folder.database().exec("UPDATE ti_config SET use_mock = 'vielleicht'");
+  open("ti");
+  press("Verbindung testen");
+  EXPECT_EQ(note(), "Verbindung fehlgeschlagen:\nKonfiguration konnte nicht geladen werden.");
+  EXPECT_TRUE(shows("Status: Fehler"));
+  ask_about_the_patient("VSDM");
+  finish_work();
+  EXPECT_EQ(note(), "Fehler:\nKonnte nicht geladen werden.");
+}
+
+}  // namespace
