@@ -36,6 +36,7 @@ Tabs& Tabs::with(const std::vector<std::pair<std::string, Item>>& tabs) {
     content.widget->set_margin(static_cast<int>(Gap::normal));
     append_page(*content.widget, title);
   }
+  if (get_n_pages() > 8) add_css_class("many-tabs");
   return *this;
 }
 
