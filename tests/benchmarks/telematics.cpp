@@ -16,7 +16,8 @@ void fill(SQLite::Database& database) {
   db::execute(database, numbers(number_of_patients * number_of_months) + R"(
     INSERT INTO elnw_nachweise (id, patient_id, period_from, service_summary, signature_value, signed_at)
     SELECT printf('eLNW-%017d', n), 1 + n % ?1, date('2024-01-01', (n / ?1) || ' months'), 'Kleine Körperpflege',
-      hex(zeroblob(900)), '2024-01-01T08:00:00+00:00' FROM numbers)", number_of_patients);
+      hex(zeroblob(900)), '2024-01-01T08:00:00+00:00' FROM numbers)",
+              number_of_patients);
 }
 
 void list_largest_document() {
@@ -24,8 +25,9 @@ void list_largest_document() {
   for (std::size_t byte = 0; byte < business::epa_fhir::largest_document; ++byte) content += "255, ";
   content.resize(content.size() - 2);
   support::HttpServer gateway;
-  gateway.answer("GET /epa/documents?patientId=1",
-                 R"([{"id":"","patient_id":"","document_type":"","uploaded_at":"","metadata":{},"content":[)" + content + "]}]");
+  gateway.answer(
+      "GET /epa/documents?patientId=1",
+      R"([{"id":"","patient_id":"","document_type":"","uploaded_at":"","metadata":{},"content":[)" + content + "]}]");
   const business::konnektor_http::KonnektorHttpAdapter adapter({.kim_endpoint = gateway.url()});
   time("telematics: listing a document of 25 MB", [&] { base::take(adapter.query_epa_documents("1")); });
 }
@@ -34,7 +36,8 @@ void measure(support::Screen& screen) {
   screen.open("ti");
   auto& tabs = *screen.all<Gtk::Notebook>().front();
   for (int place = 1; place < tabs.get_n_pages(); ++place)
-    held("telematics: tab " + tabs.get_tab_label_text(*tabs.get_nth_page(place)), [&] { tabs.set_current_page(place); });
+    held("telematics: tab " + tabs.get_tab_label_text(*tabs.get_nth_page(place)),
+         [&] { tabs.set_current_page(place); });
   screen.click("eLNW");
   screen.type("Patienten-ID", "77");
   for (Gtk::Button* button : screen.all<Gtk::Button>())
@@ -42,9 +45,11 @@ void measure(support::Screen& screen) {
       held("telematics: a patient's proofs", [&] { g_signal_emit_by_name(button->gobj(), "clicked"); });
 
   std::string payers;
-  for (int number = 0; number < number_of_payers; ++number) payers += fmt::format("{};Pflegekasse {}\n", 100'000'000 + number, number);
+  for (int number = 0; number < number_of_payers; ++number)
+    payers += fmt::format("{};Pflegekasse {}\n", 100'000'000 + number, number);
   base::take(base::files::write(screen.folder.path() / "payers", payers));
-  time("telematics: importing 10,000 payers", [&] { base::take(business::kim_registry::import_payers(screen.folder.path() / "payers")); });
+  time("telematics: importing 10,000 payers",
+       [&] { base::take(business::kim_registry::import_payers(screen.folder.path() / "payers")); });
   list_largest_document();
 }
 

@@ -119,11 +119,14 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
   press("eLNW signieren & per KIM senden");
   EXPECT_TRUE(shows(" | 2026-03-01 – 2026-03-31 | signiert | QES-CMS-SHA256 | KIM: KIM-"));
   auto database = folder.database();
-  EXPECT_EQ(support::value(database, "SELECT service_summary || patient_confirmation_method FROM elnw_nachweise"), "Waschenvideo");
+  EXPECT_EQ(support::value(database, "SELECT service_summary || patient_confirmation_method FROM elnw_nachweise"),
+            "Waschenvideo");
 }
 
 TEST_F(TiPage, ImportsPayersIntoTheAddressBook) {
-  base::take(base::files::write(folder.path() / "payers", "101575519;Nord & S\xfc" "d\n108310400;West"));
+  base::take(base::files::write(folder.path() / "payers",
+                                "101575519;Nord & S\xfc"
+                                "d\n108310400;West"));
   open("ti");
   click("KIM-Adressen");
   expect_told("Importieren", "Datei nicht lesbar: ");

@@ -52,13 +52,16 @@ void Backend::start_next() {
 }
 
 void Backend::update_status_bar() {
-  request({}, [](const KonnektorAdapter& adapter) { return adapter.get_status(); }, on(&Backend::show_status));
+  request(
+      {}, [](const KonnektorAdapter& adapter) { return adapter.get_status(); }, on(&Backend::show_status));
 }
 
 void Backend::show_status(const Result<Status>& status) {
   if (!status) return status_.set(colored("red", "Fehler: " + status.error().text));
   const auto [word, color] = states[static_cast<int>(*status)];
-  status_.set(rich("<span size='large' foreground='{0}'>●</span> Status: <span foreground='{0}' weight='bold'>{1}</span>", color, word));
+  status_.set(
+      rich("<span size='large' foreground='{0}'>●</span> Status: <span foreground='{0}' weight='bold'>{1}</span>",
+           color, word));
 }
 
 }  // namespace ui::ti_admin

@@ -10,7 +10,10 @@ using namespace business::ti_texts;
 
 Text line_of(const Readiness& readiness) {
   using enum Readiness::Level;
-  return colored(readiness.level == ready ? "#00c853" : readiness.level == missing ? "#ffab00" : "#ff003c", readiness.text);
+  return colored(readiness.level == ready     ? "#00c853"
+                 : readiness.level == missing ? "#ffab00"
+                                              : "#ff003c",
+                 readiness.text);
 }
 
 class ConfigTab : public Tab {
@@ -21,13 +24,14 @@ class ConfigTab : public Tab {
                          {"Telematik-ID:", telematik_id_},
                          {"KIM-Endpunkt (optional):", endpoint_}}),
          simulated_,
-         framed("Karten- & Signatur-Bereitschaft",
-                {signature_, gateway_,
-                 hint("Kartenseite (Konnektor): Seit 01.10.2026 sind neue eGK-Karten nur noch mit ECC-Kryptografie "
-                      "ausgestellt — der Konnektor/SMC-B muss die aktuellen Kartenversionen lesen können. Ab 01.01.2028 "
-                      "kann die eGK durch eine digitale Identität (HSM-B) ersetzt werden. Dieses Programm liest die eGK "
-                      "nicht selbst; es signiert KIM-Nachrichten mit dem eigenen QES-Zertifikat und nutzt den Konnektor "
-                      "als TI-Gateway.")}),
+         framed(
+             "Karten- & Signatur-Bereitschaft",
+             {signature_, gateway_,
+              hint("Kartenseite (Konnektor): Seit 01.10.2026 sind neue eGK-Karten nur noch mit ECC-Kryptografie "
+                   "ausgestellt — der Konnektor/SMC-B muss die aktuellen Kartenversionen lesen können. Ab 01.01.2028 "
+                   "kann die eGK durch eine digitale Identität (HSM-B) ersetzt werden. Dieses Programm liest die eGK "
+                   "nicht selbst; es signiert KIM-Nachrichten mit dem eigenen QES-Zertifikat und nutzt den Konnektor "
+                   "als TI-Gateway.")}),
          row({button("Konfiguration speichern", on(&ConfigTab::save)).suggested(), test_}), output_});
   }
 
@@ -51,8 +55,9 @@ class ConfigTab : public Tab {
   }
 
   void test() {
-    backend_.request({test_}, [](const KonnektorAdapter& adapter) { return Result<std::string>(connection_test(adapter)); },
-                     on(&ConfigTab::show_test));
+    backend_.request(
+        {test_}, [](const KonnektorAdapter& adapter) { return Result<std::string>(connection_test(adapter)); },
+        on(&ConfigTab::show_test));
   }
 
   void show_test(const Result<std::string>& said) {
@@ -76,8 +81,9 @@ class C5Tab : public Tab {
     const C5Profile profile = backend_.adapter().get_c5_profile();
     Items controls;
     for (const C5Control& control : profile.controls)
-      controls.push_back(row({wide(text(fmt::format("{}  {} — {}", control.fulfilled ? "✔" : "☐", control.id, control.title))),
-                              control.fulfilled || control.note.empty() ? nullptr : &hint(control.note)}));
+      controls.push_back(
+          row({wide(text(fmt::format("{}  {} — {}", control.fulfilled ? "✔" : "☐", control.id, control.title))),
+               control.fulfilled || control.note.empty() ? nullptr : &hint(control.note)}));
     add({heading(fmt::format("BSI C5 2024 — Erfüllungsgrad: {:.0f}%", profile.compliance_percentage())),
          hint(fmt::format("Cloud-Typ: {} · Service-Modell: {}", profile.cloud_type, profile.service_model)),
          scrolled(at_top(framed({}, controls)))});

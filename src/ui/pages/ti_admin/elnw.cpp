@@ -19,12 +19,13 @@ class ElnwTab : public Tab {
   explicit ElnwTab(Backend& backend) : Tab(backend) {
     consent_.set(PatientConfirmation().consent_text);
     add({heading("eLNW — elektronischer Leistungsnachweis"),
-         hint("Signierter Leistungsnachweis an die Pflegekasse. Die SES-Bestätigung der pflegebedürftigen Person wird mit "
+         hint("Signierter Leistungsnachweis an die Pflegekasse. Die SES-Bestätigung der pflegebedürftigen Person wird "
+              "mit "
               "Name, Zeitpunkt, Verfahren und Einwilligungswortlaut erfasst; der Pflegedienst signiert zusätzlich mit "
               "KX_KIM_CERT_PEM / KX_KIM_KEY_PEM (QES-CMS)."),
          row({patient_, wide(recipient_), from_, to_}), captioned_above("Leistungen:", services_),
-         row({wide(name_), captioned("Verfahren:", method_)}), consent_, confirmed_,
-         row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});
+         row({wide(name_), captioned("Verfahren:", method_)}), captioned_above("Wortlaut der Einwilligung:", consent_),
+         confirmed_, row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});
   }
 
   void begin() override {
@@ -39,23 +40,25 @@ class ElnwTab : public Tab {
                                            .confirmed = confirmed_.value(),
                                            .method = method_.chosen().value_or(confirmation_methods[0]),
                                            .consent_text = consent_.typed()};
-    backend_.request({patient_, send_},
-                     [proof, confirmation, recipient = recipient_.typed()](const KonnektorAdapter& adapter) {
-                       return issue(adapter, proof, confirmation, recipient);
-                     },
-                     on(&ElnwTab::sent));
+    backend_.request(
+        {patient_, send_},
+        [proof, confirmation, recipient = recipient_.typed()](const KonnektorAdapter& adapter) {
+          return issue(adapter, proof, confirmation, recipient);
+        },
+        on(&ElnwTab::sent));
   }
 
   void sent(const Result<>& outcome) { outcome ? list() : tell(outcome.error().text); }
 
   void take_over() {
     const std::string file = phone_ses_path();
-    background::run(*this, {{take_over_}},
-                    [file] {
-                      ElnwDb store = take(open_store());
-                      return sync_phone_ses(store, file);
-                    },
-                    on(&ElnwTab::taken_over, file));
+    background::run(
+        *this, {{take_over_}},
+        [file] {
+          ElnwDb store = take(open_store());
+          return sync_phone_ses(store, file);
+        },
+        on(&ElnwTab::taken_over, file));
   }
 
   void taken_over(const std::string& file, const Result<int>& count) {
@@ -72,8 +75,8 @@ class ElnwTab : public Tab {
 
   PatientIdField patient_{"Patienten-ID", 12};
   TextField recipient_{"Empfänger-Telematik-ID (Pflegekasse)"}, from_{"Zeitraum von (YYYY-MM-DD)", 26},
-      to_{"bis (YYYY-MM-DD)", 17}, name_{"Name der pflegebedürftigen Person"}, consent_{"Wortlaut der Einwilligung"};
-  NoteField services_{3};
+      to_{"bis (YYYY-MM-DD)", 17}, name_{"Name der pflegebedürftigen Person"};
+  NoteField services_{3}, consent_{2};
   Choice<std::string> method_{choices_of({confirmation_methods.begin(), confirmation_methods.end()})};
   Check confirmed_{"SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)"};
   Button send_{"eLNW signieren & per KIM senden", on(&ElnwTab::send)},

@@ -15,10 +15,11 @@ class EpaTab : public Tab {
  public:
   explicit EpaTab(Backend& backend) : Tab(backend) {
     add({heading("ePA — Elektronische Patientenakte"), simulated_,
-         framed("Pflegedokumentation (FHIR R4) hochladen",
-                {hint("Erstellt automatisch einen FHIR-R4-Bundle mit Patient-, Composition- und Procedure-Ressourcen aus "
-                      "der Datenbank und lädt ihn in die ePA."),
-                 row({uploaded_patient_, upload_.suggested()})}),
+         framed(
+             "Pflegedokumentation (FHIR R4) hochladen",
+             {hint("Erstellt automatisch einen FHIR-R4-Bundle mit Patient-, Composition- und Procedure-Ressourcen aus "
+                   "der Datenbank und lädt ihn in die ePA."),
+              row({uploaded_patient_, upload_.suggested()})}),
          heading("Dokumente abfragen"), row({listed_patient_, query_}), documents_, count_});
   }
 
@@ -28,9 +29,12 @@ class EpaTab : public Tab {
   void upload() {
     if (uploaded_patient_.typed().empty()) return tell("Bitte Patienten-ID eingeben.");
     if (!uploaded_patient_.id()) return tell("Ungültige Patienten-ID.");
-    backend_.request({uploaded_patient_, upload_},
-                     [patient = *uploaded_patient_.id()](const KonnektorAdapter& adapter) { return adapter.upload_epa_care_bundle(patient); },
-                     on(&EpaTab::uploaded));
+    backend_.request(
+        {uploaded_patient_, upload_},
+        [patient = *uploaded_patient_.id()](const KonnektorAdapter& adapter) {
+          return adapter.upload_epa_care_bundle(patient);
+        },
+        on(&EpaTab::uploaded));
   }
 
   void uploaded(const Result<std::string>& id) {
@@ -44,8 +48,9 @@ class EpaTab : public Tab {
     count_.clear();
     documents_.show_notice(patient.empty() ? "Bitte Patienten-ID eingeben und Abfragen klicken." : "");
     if (patient.empty()) return;
-    backend_.request({listed_patient_, query_},
-                     [patient](const KonnektorAdapter& adapter) { return adapter.query_epa_documents(patient); }, on(&EpaTab::list));
+    backend_.request(
+        {listed_patient_, query_},
+        [patient](const KonnektorAdapter& adapter) { return adapter.query_epa_documents(patient); }, on(&EpaTab::list));
   }
 
   void list(Result<std::vector<EpaDocument>> documents) {
@@ -57,7 +62,8 @@ class EpaTab : public Tab {
   Label& simulated_ = hint("Dateibasierter Mock-Modus. Dokumente werden in epa_documents/ gespeichert.");
   PatientIdField uploaded_patient_{"Patienten-ID (z.B. 1, 2, 3…)", 26};
   TextField listed_patient_{"Patienten-ID", 26};
-  Button upload_{"FHIR-Bundle erstellen & hochladen", on(&EpaTab::upload)}, query_{"Abfragen", on(&EpaTab::refresh_epa_list)};
+  Button upload_{"FHIR-Bundle erstellen & hochladen", on(&EpaTab::upload)},
+      query_{"Abfragen", on(&EpaTab::refresh_epa_list)};
   CardList<EpaDocument> documents_{line_of};
   StatusLine count_;
 };

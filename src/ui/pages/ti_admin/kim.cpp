@@ -17,7 +17,8 @@ class KimTab : public Tab {
  public:
   explicit KimTab(Backend& backend) : Tab(backend) {
     add({heading("KIM — Kommunikation im Medizinwesen"),
-         hint("KIM-Versand über den konfigurierten TI-Adapter. Im Mock-Modus werden Nachrichten als JSON in kim_messages/ "
+         hint("KIM-Versand über den konfigurierten TI-Adapter. Im Mock-Modus werden Nachrichten als JSON in "
+              "kim_messages/ "
               "gespeichert; im Real-Modus als signierte KIEP-Envelope an das Konnektor-Gateway gesendet."),
          framed("Strukturierter Pflegebericht senden",
                 {hint("Wählt automatisch Patientendaten + erbrachte Leistungen aus der Datenbank und sendet einen "
@@ -33,11 +34,12 @@ class KimTab : public Tab {
     if (recipient_.typed().empty() || patient_.typed().empty())
       return tell("Bitte Empfänger-Telematik-ID und Patienten-ID eingeben.");
     if (!patient_.id()) return tell("Ungültige Patienten-ID. Bitte eine Zahl eingeben (z.B. 1).");
-    backend_.request({recipient_, patient_, send_},
-                     [recipient = recipient_.typed(), patient = *patient_.id()](const KonnektorAdapter& adapter) {
-                       return adapter.send_kim_nursing_report(sender, recipient, patient);
-                     },
-                     on(&KimTab::sent));
+    backend_.request(
+        {recipient_, patient_, send_},
+        [recipient = recipient_.typed(), patient = *patient_.id()](const KonnektorAdapter& adapter) {
+          return adapter.send_kim_nursing_report(sender, recipient, patient);
+        },
+        on(&KimTab::sent));
   }
 
   void sent(const Result<std::string>& id) {
@@ -45,7 +47,8 @@ class KimTab : public Tab {
   }
 
   void refresh_kim_list() {
-    backend_.request({}, [](const KonnektorAdapter& adapter) { return adapter.receive_kim_messages(); }, on(&KimTab::list));
+    backend_.request(
+        {}, [](const KonnektorAdapter& adapter) { return adapter.receive_kim_messages(); }, on(&KimTab::list));
   }
 
   void list(Result<std::vector<KimMessage>> messages) {

@@ -9,7 +9,8 @@ using namespace ui::kit;
 using namespace business::kim_registry;
 
 Item line_of(const KimContact& contact) {
-  return text(fmt::format("{} | {} | IK {} | {}", contact.name, contact.telematik_id, contact.ik_number, contact.kim_address));
+  return text(
+      fmt::format("{} | {} | IK {} | {}", contact.name, contact.telematik_id, contact.ik_number, contact.kim_address));
 }
 
 class AddressTab : public Tab {
@@ -17,8 +18,10 @@ class AddressTab : public Tab {
   explicit AddressTab(Backend& backend) : Tab(backend) {
     add({heading("KIM-Adressbuch — VZD & Kostenträgerdatei"),
          hint(fmt::format("Telematik-IDs über den Verzeichnisdienst auflösen oder IK-Nummern aus der Kostenträgerdatei "
-                          "importieren. VZD-URL: KX_TI_VZD_URL (Standard: {}).", service_addresses::default_vzd)),
-         grid({{wide(telematik_id_), look_up_}, {file_, import_}, {search_, button("Suchen", on(&AddressTab::search))}}),
+                          "importieren. VZD-URL: KX_TI_VZD_URL (Standard: {}).",
+                          service_addresses::default_vzd)),
+         grid(
+             {{wide(telematik_id_), look_up_}, {file_, import_}, {search_, button("Suchen", on(&AddressTab::search))}}),
          contacts_, status_});
   }
 
@@ -35,13 +38,15 @@ class AddressTab : public Tab {
   void search() { list(search_.typed()); }
 
   void look_up() {
-    background::run(*this, {{look_up_}, &status_, "Anfrage läuft …"},
-                    [id = telematik_id_.typed()] { return add_from_directory(id); }, on(&AddressTab::changed));
+    background::run(
+        *this, {{look_up_}, &status_, "Anfrage läuft …"},
+        [id = telematik_id_.typed()] { return add_from_directory(id); }, on(&AddressTab::changed));
   }
 
   void import() {
-    background::run(*this, {{import_}, &status_, "Importiere …"}, [file = file_.typed()] { return import_payers(file); },
-                    on(&AddressTab::imported));
+    background::run(
+        *this, {{import_}, &status_, "Importiere …"}, [file = file_.typed()] { return import_payers(file); },
+        on(&AddressTab::imported));
   }
 
   void changed(const Result<>& outcome) {
@@ -57,7 +62,8 @@ class AddressTab : public Tab {
   std::string searched_;  // what the list shows
   TextField telematik_id_{"Telematik-ID"}, file_{"Pfad zur Kostenträgerdatei (ISO-8859-1)"},
       search_{"Name, IK oder Telematik-ID suchen"};
-  Button look_up_{"VZD abfragen & speichern", on(&AddressTab::look_up)}, import_{"Importieren", on(&AddressTab::import)};
+  Button look_up_{"VZD abfragen & speichern", on(&AddressTab::look_up)},
+      import_{"Importieren", on(&AddressTab::import)};
   CardList<KimContact> contacts_{line_of};
   StatusLine status_;
 };

@@ -13,7 +13,8 @@ class MedicationSection : public Tab {
  public:
   explicit MedicationSection(Backend& backend) : Tab(backend) {
     add({heading("eML / eMP — Medikationsliste und -plan"), row({patient_, prescribed_}),
-         hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. 02567012 | Ibuprofen 400 mg "
+         hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. 02567012 | Ibuprofen "
+              "400 mg "
               "| 1-0-1 | active | 2026-01-01 | 2026-02-01 | Dr. Muster)"),
          lines_, record_});
   }
@@ -25,24 +26,27 @@ class MedicationSection : public Tab {
 
   void take_prescribed() {
     if (!patient_.id()) return tell("Bitte eine numerische Patienten-ID eingeben.");
-    backend_.request(controls(),
-                     [patient = *patient_.id()](const KonnektorAdapter& adapter) { return load_prescribed(adapter, patient); },
-                     on(&MedicationSection::edit));
+    backend_.request(
+        controls(),
+        [patient = *patient_.id()](const KonnektorAdapter& adapter) { return load_prescribed(adapter, patient); },
+        on(&MedicationSection::edit));
   }
 
   void upload(Upload send, const char* sent) {
     const auto entries = parse_entries(lines_.typed());
     if (!entries) return tell(entries.error().text);
-    backend_.request(controls(),
-                     [=, patient = patient_.typed()](const KonnektorAdapter& adapter) { return send(adapter, patient, *entries); },
-                     on(&MedicationSection::tell_id, sent, "Upload: "));
+    backend_.request(
+        controls(),
+        [=, patient = patient_.typed()](const KonnektorAdapter& adapter) { return send(adapter, patient, *entries); },
+        on(&MedicationSection::tell_id, sent, "Upload: "));
   }
 
   void load() {
     if (patient_.trimmed().empty()) return tell("Bitte Patienten-ID eingeben.");
-    backend_.request(controls(),
-                     [patient = patient_.typed()](const KonnektorAdapter& adapter) { return load_latest(adapter, patient); },
-                     on(&MedicationSection::loaded));
+    backend_.request(
+        controls(),
+        [patient = patient_.typed()](const KonnektorAdapter& adapter) { return load_latest(adapter, patient); },
+        on(&MedicationSection::loaded));
   }
 
   void loaded(const Result<Entries>& entries) {
@@ -50,14 +54,17 @@ class MedicationSection : public Tab {
     if (entries) tell(fmt::format("{} Einträge aus ePA geladen.", entries->size()));
   }
 
-  void edit(const Result<Entries>& entries) { entries ? lines_.set(write_entries(*entries)) : tell(entries.error().text); }
+  void edit(const Result<Entries>& entries) {
+    entries ? lines_.set(write_entries(*entries)) : tell(entries.error().text);
+  }
 
   PatientIdField patient_{"Patienten-ID / Versichertennummer", 32};
   Button prescribed_{"eRezepte übernehmen", on(&MedicationSection::take_prescribed)};
   NoteField lines_{3};
-  Gtk::Box& record_ = row({button("eML in ePA hochladen", on(&MedicationSection::upload, &upload_list, "eML hochgeladen. ID: ")),
-                           button("eMP in ePA hochladen", on(&MedicationSection::upload, &upload_plan, "eMP hochgeladen. ID: ")),
-                           button("eMP aus ePA laden", on(&MedicationSection::load))});
+  Gtk::Box& record_ =
+      row({button("eML in ePA hochladen", on(&MedicationSection::upload, &upload_list, "eML hochgeladen. ID: ")),
+           button("eMP in ePA hochladen", on(&MedicationSection::upload, &upload_plan, "eMP hochgeladen. ID: ")),
+           button("eMP aus ePA laden", on(&MedicationSection::load))});
 };
 
 class TransferSection : public Tab {
@@ -65,13 +72,16 @@ class TransferSection : public Tab {
   explicit TransferSection(Backend& backend) : Tab(backend) {
     using Sheet = Ueberleitungsbogen;
     add({heading("PIO — Überleitungsbogen"),
-         grid({{field(&Sheet::patienten_id, "Patienten-ID"), field(&Sheet::patientenname, "Name der pflegebedürftigen Person"),
+         grid({{field(&Sheet::patienten_id, "Patienten-ID"),
+                field(&Sheet::patientenname, "Name der pflegebedürftigen Person"),
                 field(&Sheet::datum, fmt::format("Datum ({})", base::dates::format(base::dates::today())))},
                {field(&Sheet::einrichtung_von, "Einrichtung von"),
                 field(&Sheet::einrichtung_nach, "Einrichtung nach (Pflegeheim / Dienst)"),
                 field(&Sheet::anlass, "Anlass (Entlassung / Verlegung / Übergabe)")},
-               {field(&Sheet::pflegegrad, "Pflegegrad"), field(&Sheet::diagnose, "Diagnose"), field(&Sheet::medikation, "Medikation")},
-               {field(&Sheet::pflegestatus, "Pflegestatus"), field(&Sheet::massnahmen, "Maßnahmen"), field(&Sheet::risiken, "Risiken")},
+               {field(&Sheet::pflegegrad, "Pflegegrad"), field(&Sheet::diagnose, "Diagnose"),
+                field(&Sheet::medikation, "Medikation")},
+               {field(&Sheet::pflegestatus, "Pflegestatus"), field(&Sheet::massnahmen, "Maßnahmen"),
+                field(&Sheet::risiken, "Risiken")},
                {field(&Sheet::kompetenz, "Kompetenz / Ansprechpartner"),
                 row({button("XML anzeigen", on(&TransferSection::print, &business::pio::to_xml)),
                      button("FHIR anzeigen", on(&TransferSection::print, &business::pio::to_fhir_text)), upload_})}},
@@ -100,23 +110,27 @@ class TransferSection : public Tab {
   }
 
   void upload() {
-    backend_.request({upload_},
-                     [sheet = collect_pio()](const KonnektorAdapter& adapter) { return upload_to_epa(adapter, sheet.patienten_id, sheet); },
-                     on(&TransferSection::tell_id, "PIO hochgeladen. ID: ", "Upload: "));
+    backend_.request(
+        {upload_},
+        [sheet = collect_pio()](const KonnektorAdapter& adapter) {
+          return upload_to_epa(adapter, sheet.patienten_id, sheet);
+        },
+        on(&TransferSection::tell_id, "PIO hochgeladen. ID: ", "Upload: "));
   }
 
   std::vector<std::pair<Member, const TextField*>> fields_;
   Button upload_{"In ePA hochladen", on(&TransferSection::upload)};
-  Output output_{3};
+  Output output_{14};
 };
 
 struct MedicationPioTab : Tab {
   explicit MedicationPioTab(Backend& backend) : Tab(backend) {
-    add({scrolled(column({heading("Medikation (eML/eMP) & PIO-Überleitungsbogen"),
-                          hint("FHIR-R4-Medikationsliste/-plan und strukturierter Überleitungsbogen in der ePA. Der "
-                               "ePA-Medikationsdienst ist für Pflegeeinrichtungen ab 30.09.2027 verpflichtend; der Zugriff "
-                               "folgt dem 90-Tage-Behandlungskontext (oder unbefristeter patientengestellter Freigabe)."),
-                          make<MedicationSection>(backend), make<TransferSection>(backend)}))});
+    add({scrolled(
+        column({heading("Medikation (eML/eMP) & PIO-Überleitungsbogen"),
+                hint("FHIR-R4-Medikationsliste/-plan und strukturierter Überleitungsbogen in der ePA. Der "
+                     "ePA-Medikationsdienst ist für Pflegeeinrichtungen ab 30.09.2027 verpflichtend; der Zugriff "
+                     "folgt dem 90-Tage-Behandlungskontext (oder unbefristeter patientengestellter Freigabe)."),
+                make<MedicationSection>(backend), make<TransferSection>(backend)}))});
   }
 };
 

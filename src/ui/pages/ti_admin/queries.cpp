@@ -28,8 +28,10 @@ class QueryTab : public Tab {
   void ask() {
     const auto patient = patients_.value("Bitte einen Patienten auswählen.");
     if (!patient) return tell(patient.error().text);
-    backend_.request({patients_, ask_}, [query = query_, id = *patient](const KonnektorAdapter& adapter) { return query(adapter, id); },
-                     on(&QueryTab::print));
+    backend_.request(
+        {patients_, ask_},
+        [query = query_, id = *patient](const KonnektorAdapter& adapter) { return query(adapter, id); },
+        on(&QueryTab::print));
   }
 
   void print(const Result<std::string>& answer) { output_.set(answer ? *answer : "Fehler:\n" + answer.error().text); }
@@ -47,8 +49,14 @@ Result<std::string> reported(const KonnektorAdapter& adapter, std::int64_t patie
 
 }  // namespace
 
-Tab& create_vsdm_tab(Backend& backend) { return make<QueryTab>(backend, "VSDM abfragen", reported<&KonnektorAdapter::query_vsdm>); }
-Tab& create_eau_tab(Backend& backend) { return make<QueryTab>(backend, "eAU abfragen", reported<&KonnektorAdapter::query_eau>); }
-Tab& create_erezpt_tab(Backend& backend) { return make<QueryTab>(backend, "eRezept abfragen", reported<&KonnektorAdapter::query_erezept>); }
+Tab& create_vsdm_tab(Backend& backend) {
+  return make<QueryTab>(backend, "VSDM abfragen", reported<&KonnektorAdapter::query_vsdm>);
+}
+Tab& create_eau_tab(Backend& backend) {
+  return make<QueryTab>(backend, "eAU abfragen", reported<&KonnektorAdapter::query_eau>);
+}
+Tab& create_erezpt_tab(Backend& backend) {
+  return make<QueryTab>(backend, "eRezept abfragen", reported<&KonnektorAdapter::query_erezept>);
+}
 
 }  // namespace ui::ti_admin
