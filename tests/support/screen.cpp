@@ -124,6 +124,7 @@ void press(Gtk::Widget& pressed) {
 }  // namespace
 
 Screen::Screen() : app(registered_application()), state(*app_state::AppState::open()) {
+  unsetenv("KX_RENDEZVOUS_SERVER");  // else the payers that a test saves would reach real installations
   state.set_app(app);
   ui::theme::install_base_stylesheet();
   state.init_theme(data_dir::db_path());
