@@ -1,7 +1,6 @@
 #include "db/staff_db.h"
 
 #include <fmt/format.h>
-#include <sqlite3.h>
 
 #include "db/audit_db.h"
 #include "models/sync_token.h"
@@ -136,10 +135,7 @@ Result<> StaffDb::set_active(std::int64_t id, bool active) {
 }
 
 Result<int> StaffDb::remove(std::int64_t id) {
-  auto removed = attempt([&] { return execute(*connection_, "DELETE FROM staff WHERE id = ?1", id); });
-  if (!removed && removed.error().code == SQLITE_CONSTRAINT_FOREIGNKEY)
-    removed.error().text = "Für diesen Mitarbeiter sind noch Einsätze gespeichert. Sie können ihn deaktivieren.";
-  return removed;
+  return attempt([&] { return execute(*connection_, "DELETE FROM staff WHERE id = ?1", id); });
 }
 
 Result<std::vector<StaffMember>> StaffDb::get_all() const {

@@ -68,7 +68,7 @@ TEST_F(PlanningStores, AMemberComesWithATokenOrNotAtAll) {
 
 TEST_F(PlanningStores, AMemberWithVisitsStays) {
   plan(1, 1, "2025-03-04", "08:00", "09:00");
-  EXPECT_NE(staff.remove(1).error().text.find("Einsätze"), std::string::npos);
+  EXPECT_FALSE(staff.remove(1));
   EXPECT_EQ(take(staff.remove(2)), 1);
   EXPECT_FALSE(deployments.save({.staff_id = 2, .patient_id = 1}));
 }

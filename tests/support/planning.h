@@ -13,8 +13,8 @@ namespace support {
 inline base::dates::Date day(const std::string& text) { return base::dates::parse_date(text).value(); }
 
 // A small service: the members Anna Meier (1) and Bernd Schulz (2), the patients Maria Becker (1) and Otto Krause (2).
-struct Planning {
-  Planning() {
+struct Service {
+  Service() {
     base::take(db::open_all_stores());
     base::take(staff.save_details({.first_name = "Anna", .last_name = "Meier"}));
     base::take(staff.save_details({.first_name = "Bernd", .last_name = "Schulz"}));
@@ -37,10 +37,16 @@ struct Planning {
 
   std::string value(const std::string& sql) { return support::value(database, sql); }
 
-  DataFolder folder;
-  SQLite::Database database = folder.database();
+  SQLite::Database database{data_dir::db_path().string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE, 5000};
   db::staff_db::StaffDb staff = base::take(db::staff_db::StaffDb::open());
   db::deployment_db::DeploymentDb deployments = base::take(db::deployment_db::DeploymentDb::open());
 };
+
+struct OwnFolder {
+  DataFolder folder;
+};
+
+// The same for tests without a screen, which would bring the data folder.
+struct Planning : OwnFolder, Service {};
 
 }  // namespace support

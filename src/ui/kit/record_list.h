@@ -23,6 +23,7 @@ class RowList : public List {
 
   RowList();
   void add_cells(const std::string& title, MakeCell make_cell, float alignment = 0);
+  Gtk::Label& last_title() { return static_cast<Gtk::Label&>(*titles_.get_last_child()); }
   static Label& cell_text(int characters, float alignment);
 
  private:

@@ -6,20 +6,26 @@
 #include "ui/pages/backup_admin.h"
 #include "ui/pages/billing/page.h"
 #include "ui/pages/budget_monitor/page.h"
+#include "ui/pages/calendar_view.h"
 #include "ui/pages/dashboard.h"
 #include "ui/pages/data_export.h"
 #include "ui/pages/data_import.h"
+#include "ui/pages/deployment/page.h"
+#include "ui/pages/dienstplan.h"
 #include "ui/pages/documentation.h"
 #include "ui/pages/inventory.h"
 #include "ui/pages/news.h"
 #include "ui/pages/patients/page.h"
 #include "ui/pages/payer_admin/page.h"
 #include "ui/pages/pinnwand/page.h"
+#include "ui/pages/routes/page.h"
 #include "ui/pages/service_catalog/page.h"
 #include "ui/pages/settings.h"
 #include "ui/pages/sidebar_config.h"
 #include "ui/pages/site_config.h"
+#include "ui/pages/staff.h"
 #include "ui/pages/sync_config/page.h"
+#include "ui/pages/tasks.h"
 #include "ui/pages/ti_admin/page.h"
 #include "ui/pages/user_admin.h"
 
@@ -45,7 +51,7 @@ const std::vector<Page>& all() {
       {"news", news::create_news_page, "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
       {"patients", patients::create_patients_page, "Patienten/Kunden", "Stammdaten"},
       {"patient_detail", nullptr, "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
-      {"staff", nullptr, "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
+      {"staff", staff::create_staff_page, "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
       {"payer", payer_admin::create_payer_admin_page, "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
       {"docs", documentation::create_documentation_page, "Pflegedokumentation", "Dokumentation", {"pflegebericht"}},
       {"reports", nullptr, "Pflegebericht", "Dokumentation", {"berichte", "report"}},
@@ -60,15 +66,15 @@ const std::vector<Page>& all() {
       {"service_catalog", service_catalog::create_service_catalog_page, "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
       {"budget", budget_monitor::create_budget_monitor_page, "Budget-Überwachung", "Abrechnung", {"budget"}},
       {"quality_management", nullptr, "Qualitätsmanagement", "Qualität"},
-      {"calendar", nullptr, "Kalender", "Planung", {"termin", "übersicht"}},
-      {"deployment", nullptr, "Tourenplanung", "Planung", {"route", "einsatzplanung"}},
-      {"dienstplan", nullptr, "Dienstplan", "Planung", {"schichtplan"}},
-      {"route_optimization", nullptr, "Routenoptimierung", "Planung"},
+      {"calendar", calendar_view::create_calendar_page, "Kalender", "Planung", {"termin", "übersicht"}},
+      {"deployment", deployment::create_deployment_page, "Tourenplanung", "Planung", {"route", "einsatzplanung"}},
+      {"dienstplan", dienstplan::create_dienstplan_page, "Dienstplan", "Planung", {"schichtplan"}},
+      {"route_optimization", route_optimization::create_route_page, "Routenoptimierung", "Planung"},
       {"beratungsbesuch", nullptr, "Beratungsbesuch §37.3", "Planung"},
       {"pinnwand", pinnwand::create_pinnwand_page, "Pinnwand", "Planung"},
       {"pflegegradantrag", nullptr, "Pflegegradantrag", "Planung"},
       {"mdk_vorbereitung", nullptr, "MDK-Vorbereitung", "Planung"},
-      {"tasks", nullptr, "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
+      {"tasks", tasks::create_tasks_page, "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
       {"approvals", approval_inbox::create_approval_inbox_page, "Genehmigungen", "Abrechnung", {"antrag", "freigabe", "ki", "agent", "mcp", "prüfung"}},
       {"inventory", inventory::create_inventory_page, "Inventarliste", "Verwaltung", {"inventar", "geräte", "diebstahl", "seriennummer"}},
       {"archiving", archiving_admin::create_archiving_page, "Archivierung", "Verwaltung"},

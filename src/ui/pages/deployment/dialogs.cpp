@@ -1,0 +1,148 @@
+#include "ui/pages/deployment/dialogs.h"
+
+#include "base/numbers.h"
+#include "db/deployment_db.h"
+#include "db/patient_db.h"
+#include "db/staff_db.h"
+#include "db/visit_db.h"
+#include "ui/kit/kit.h"
+
+namespace ui::deployment {
+namespace {
+
+using namespace kit;
+
+Choices<std::int64_t> patients() {
+  Choices<std::int64_t> names = {{0, "– Patient –"}};
+  if (const auto all = with_store(&db::patient_db::PatientDb::names, ""))
+    for (const auto& patient : *all) names.emplace_back(patient.id, patient.last_name + ", " + patient.first_name);
+  return names;
+}
+
+Choices<std::int64_t> members() {
+  Choices<std::int64_t> names = {{0, "– Mitarbeiter –"}};
+  if (const auto all = with_store(&db::staff_db::StaffDb::get_rows))
+    for (const auto& member : *all) names.emplace_back(member.id, member.last_name + ", " + member.first_name);
+  return names;
+}
+
+// Somebody's id, and beside it the name, since few people know ids by heart. Either follows the other.
+class Person : public Gtk::Box, public Handlers {
+ public:
+  Person(const std::string& name, Choices<std::int64_t> names) : name_(name), names_(std::move(names)) {
+    append(column({caption(name + ":", id_), row({id_, wide(names_)})}, Gap::tight));
+    id_.signal_changed().connect(on(&Person::show_name));
+    names_.on_change([this] { set(names_.chosen()); });
+  }
+
+  void set(std::optional<std::int64_t> id) { id_.set(id.value_or(0) == 0 ? "" : std::to_string(*id)); }
+
+  Result<std::int64_t> value() const {
+    if (const std::int64_t id = names_.chosen().value_or(0)) return id;
+    return fail(name_ + (id_.trimmed().empty() ? ": Bitte treffen Sie eine Auswahl." : ": Diese ID gibt es nicht."));
+  }
+
+ private:
+  void show_name() {
+    if (!names_.select(base::numbers::parse<std::int64_t>(id_.trimmed()).value_or(0))) names_.select(0);
+  }
+
+  std::string name_;
+  TextField id_{"", 8};
+  Choice<std::int64_t> names_;
+};
+
+// "8:30" is stored as "08:30", or it would stand after "10:00". What is no time of day stays as it was typed.
+std::string time_in(const TimeField& field) {
+  const auto time = field.value();
+  return time ? base::dates::format(*time) : field.typed();
+}
+
+class DeploymentForm : public FormWindow {
+ public:
+  DeploymentForm(Gtk::Widget* owner, const std::optional<DeploymentRow>& visit)
+      : FormWindow(owner, visit ? "Einsatz bearbeiten" : "Einsatz planen", "Speichern", {500}),
+        id_(visit ? visit->id : 0) {
+    add({patient_, member_});
+    add_row({{"Datum (YYYY-MM-DD):", date_}, {"Startzeit (HH:MM):", start_}, {"Endzeit (HH:MM):", end_}});
+    add_row({{"Wegezeit (Min):", travel_}, {"Pause (Min):", break_}});
+    add_fields({{"Notizen:", notes_}});
+    if (!visit) return;
+    patient_.set(visit->patient_id);
+    member_.set(visit->staff_id);
+    date_.set_text(visit->service_date);
+    start_.set_text(visit->start_time);
+    end_.set_text(visit->end_time);
+    travel_.set(visit->travel_time_minutes);
+    break_.set(visit->break_time_minutes);
+    notes_.set(visit->notes);
+  }
+
+  base::dates::Date day() const { return date_.value().value(); }
+
+ private:
+  Result<> store() override {
+    const std::int64_t patient = take(patient_.value());
+    return with_store(&db::deployment_db::DeploymentDb::save,
+                      models::deployment::Deployment{.id = id_,
+                                                     .staff_id = take(member_.value()),
+                                                     .patient_id = patient,
+                                                     .service_date = take(date_.value()),
+                                                     .start_time = time_in(start_),
+                                                     .end_time = time_in(end_),
+                                                     .notes = notes_.typed(),
+                                                     .travel_time_minutes = take(travel_.optional_value()).value_or(0),
+                                                     .break_time_minutes = take(break_.optional_value()).value_or(0)});
+  }
+
+  std::int64_t id_;
+  Person patient_{"Patienten-ID", patients()}, member_{"Mitarbeiter-ID", members()};
+  DateField date_{"", DateForm::iso};
+  TimeField start_, end_;
+  NumberField travel_, break_;
+  TextField notes_;
+};
+
+class ConfirmForm : public FormWindow {
+ public:
+  ConfirmForm(Gtk::Widget* owner, const DeploymentRow& visit)
+      : FormWindow(owner, "Besuch bestätigen", "Besuch bestätigen"), visit_(visit) {
+    add({text(rich("<b>Patient:</b> {}\n<b>Mitarbeiter:</b> {}\n<b>Datum:</b> {}\n<b>Zeit:</b> {} – {}",
+                   visit.patient_name, visit.staff_name, visit.service_date, visit.start_time, visit.end_time)),
+         separator()});
+    add_fields({{"Bestätigt von:", confirmed_by_}, {"Notizen:", notes_}});
+    confirmed_by_.set(visit.staff_name);
+  }
+
+ private:
+  Result<> store() override {
+    return with_store(&db::visit_db::VisitDb::confirm,
+                      models::visit::VisitConfirmation{.deployment_id = visit_.id,
+                                                       .patient_id = visit_.patient_id,
+                                                       .patient_name = visit_.patient_name,
+                                                       .staff_id = visit_.staff_id,
+                                                       .staff_name = visit_.staff_name,
+                                                       .visit_date = visit_.service_date,
+                                                       .start_time = visit_.start_time,
+                                                       .end_time = visit_.end_time,
+                                                       .confirmed_by = confirmed_by_.typed(),
+                                                       .notes = notes_.typed()});
+  }
+
+  DeploymentRow visit_;
+  TextField confirmed_by_, notes_;
+};
+
+}  // namespace
+
+void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRow>& visit,
+                            sigc::slot<void(base::dates::Date)> stored) {
+  auto& form = windows::open<DeploymentForm>(owner, visit);
+  form.signal_stored().connect([&form, stored] { stored(form.day()); });
+}
+
+void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> stored) {
+  windows::open<ConfirmForm>(owner, visit).signal_stored().connect(std::move(stored));
+}
+
+}  // namespace ui::deployment

@@ -1,0 +1,19 @@
+#pragma once
+
+#include <optional>
+
+#include <gtkmm.h>
+
+#include "base/dates.h"
+#include "models/deployment.h"
+
+namespace ui::deployment {
+
+using models::deployment::DeploymentRow;
+
+// Plans a new visit, or changes the given one. `stored` hears the day on which it is now.
+void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRow>& visit,
+                            sigc::slot<void(base::dates::Date)> stored);
+void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> stored);
+
+}  // namespace ui::deployment

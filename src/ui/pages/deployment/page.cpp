@@ -1,0 +1,177 @@
+#include "ui/pages/deployment/page.h"
+
+#include "base/numbers.h"
+#include "business/planning/deployment_list.h"
+#include "db/staff_db.h"
+#include "ui/kit/counted_cards.h"
+#include "ui/kit/kit.h"
+#include "ui/pages/deployment/dialogs.h"
+
+namespace ui::deployment {
+namespace {
+
+using namespace kit;
+using namespace business::deployment_list;
+using db::deployment_db::DeploymentDb;
+using models::deployment::cancelled, models::deployment::done, models::deployment::planned;
+
+const char* color_of(const std::string& status) {
+  return status == planned ? "#00D8FF" : status == done ? "#66bb6a" : status == cancelled ? "#FF4444" : "#888888";
+}
+
+Text text_of(const Line& line) {
+  const DeploymentRow& visit = line.visit;
+  return rich("{:<8} │ {} │ {:<22} │ {:<24} │ {}", visit.start_time,
+              colored(color_of(visit.status), fmt::format("{:<8}", status_tag(visit))), visit.patient_name,
+              visit.staff_name + " - " + visit.end_time, glyph(visit)) +
+         (line.conflict ? tag("#FF4444", " [!!]") : Text());
+}
+
+// A dragged visit travels as its id in digits.
+Gtk::Widget& draggable(Gtk::Widget& row, std::int64_t id) {
+  const auto source = Gtk::DragSource::create();
+  source->set_actions(Gdk::DragAction::MOVE);
+  source->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  source->set_content(Glib::wrap(gdk_content_provider_new_typed(G_TYPE_STRING, std::to_string(id).c_str())));
+  source->signal_drag_begin().connect(sigc::track_object([&row](const auto&) { row.set_opacity(0.7); }, row));
+  source->signal_drag_end().connect(sigc::track_object([&row](const auto&, bool) { row.set_opacity(1); }, row));
+  row.add_controller(source);
+  return row;
+}
+
+Gtk::Widget& taking_drops(Gtk::Widget& row, std::function<bool(std::int64_t)> dropped) {
+  const auto target = Gtk::DropTarget::create(G_TYPE_STRING, Gdk::DragAction::MOVE);
+  target->signal_drop().connect(
+      [dropped = std::move(dropped)](const Glib::ValueBase& value, double, double) {
+        const char* digits = g_value_get_string(value.gobj());
+        const auto id = base::numbers::parse<std::int64_t>(digits ? digits : "");
+        return id && dropped(*id);
+      },
+      false);
+  row.add_controller(target);
+  return row;
+}
+
+class DeploymentPage : public Page {
+ public:
+  DeploymentPage() : Page("Einsatzplanung", "Planen Sie Einsätze und erfassen Sie Arbeits-, Wege- und Pausenzeiten.") {
+    lines_.add_css_class("plain-lines");
+    add({row({button("Neuer Einsatz", on(&DeploymentPage::edit, std::optional<DeploymentRow>())).suggested(),
+              refresh_button(on(&DeploymentPage::refill)),
+              captioned("Ansicht:", only_today_.on_change(on(&DeploymentPage::filter))),
+              captioned("Filter:", member_.on_change(on(&DeploymentPage::filter)))}),
+         summary_, absences_, status_, column({titles_, lines_}, Gap::none)});
+  }
+
+  void refill() override {
+    // A name has a blank in it, so none is taken for one of the first two entries.
+    Choices<std::string> names = {{"", "Mitarbeiter filtern..."}, {"Alle", "Alle"}};
+    if (const auto members = with_store(&db::staff_db::StaffDb::get_rows))
+      for (const auto& member : *members) names.emplace_back(member.name(), member.name());
+    member_.offer(names);
+    const auto away = absence_notice(base::dates::today());
+    if (away)
+      absences_.warn(*away);
+    else
+      absences_.failed("Die Abwesenheiten konnten nicht geladen werden: " + away.error().text);
+    status_.clear();
+    listing_.size() == 0 ? filter() : refresh_deployment_list();
+  }
+
+ private:
+  void refresh_deployment_list() {
+    db::deployment_db::Filter wanted;
+    if (only_today_.chosen() == true) wanted.day = base::dates::today();
+    if (const std::string name = member_.chosen().value_or(""); name != "" && name != "Alle") wanted.staff_name = name;
+    const auto loaded = Listing::load(wanted);
+    listing_ = loaded.value_or(Listing());
+    const auto& count = listing_.overview();
+    summary_.set(
+        rich("<b>Übersicht:</b> <span foreground='blue'>{} geplant</span> | "
+             "<span foreground='green'>{} erledigt</span> | <span foreground='red'>{} storniert</span> | "
+             "{} gesamt",
+             count.planned, count.done, count.cancelled, count.total()));
+    summary_.set_visible(loaded.has_value());
+    titles_.set_visible(count.total() > 0);
+    if (!loaded) return lines_.show_failure("Die Einsätze konnten nicht geladen werden: " + loaded.error().text);
+    count.total() == 0 ? lines_.show_notice("Keine Einsätze gefunden.") : lines_.fill(listing_.size());
+  }
+
+  // Years of visits may lie before today.
+  void filter() { show_day(base::dates::today()); }
+
+  void show_day(base::dates::Date day) {
+    lines_.show_notice({});
+    refresh_deployment_list();
+    lines_.turn_to(listing_.place_of(base::dates::format(day)));
+  }
+
+  Item card(std::size_t place) {
+    const Line line = listing_.at(place);
+    if (line.kind == Line::Kind::remark) return row({spacer(), text(small(bold(line.text)))});
+    if (line.kind == Line::Kind::heading)
+      return taking_drops(row({styled(heading(line.text), "section-label")}), on(&DeploymentPage::move, line.text));
+
+    const DeploymentRow& visit = line.visit;
+    auto& status = make<Choice<std::string>>(choices_of({planned, done, cancelled}));
+    status.select(visit.status);
+    status.on_change(
+        [this, &status, id = visit.id] { changed(with_store(&DeploymentDb::set_status, id, *status.chosen())); });
+    Label& label = mono(text_of(line));
+    label.set_can_target(false);  // or dragging would mark its text
+    Gtk::Box& whole = row({wide(label), status, button("Bearbeiten", on(&DeploymentPage::edit, std::optional(visit))),
+                           button("Löschen", on(&DeploymentPage::ask_first, visit.id)),
+                           button("Bestätigen", on(&DeploymentPage::confirm, visit))},
+                          Gap::tight);
+    return draggable(taking_drops(styled(whole, "visit-row"), on(&DeploymentPage::swap, visit.id)), visit.id);
+  }
+
+  void edit(const std::optional<DeploymentRow>& visit) {
+    show_deployment_dialog(this, visit, on(&DeploymentPage::stored_on, visit ? visit->service_date : ""));
+  }
+
+  void stored_on(const std::string& before, base::dates::Date day) {
+    status_.clear();
+    base::dates::format(day) == before ? refresh_deployment_list() : show_day(day);
+  }
+
+  void confirm(const DeploymentRow& visit) {
+    show_visit_confirm_dialog(this, visit, on(&DeploymentPage::changed, Result<>()));
+  }
+
+  void ask_first(std::int64_t id) { ask(this, {"Einsatz wirklich löschen?"}, on(&DeploymentPage::remove, id)); }
+  void remove(std::int64_t id) { changed(with_store(&DeploymentDb::remove, id)); }
+
+  bool move(const std::string& day, std::int64_t dropped) {
+    changed(with_store(&DeploymentDb::move_to_date, dropped, day));
+    return true;
+  }
+
+  bool swap(std::int64_t target, std::int64_t dropped) {
+    if (dropped != target) changed(with_store(&DeploymentDb::swap_times, dropped, target));
+    return dropped != target;
+  }
+
+  // The drop-down or the drop that made the change is still at work in the row that will be replaced.
+  void changed(const Result<>& outcome) {
+    status_.report(outcome, {}, "Die Änderung konnte nicht gespeichert werden: ");
+    Glib::signal_idle().connect_once(on(&DeploymentPage::refresh_deployment_list), Glib::PRIORITY_HIGH_IDLE);
+  }
+
+  Choice<bool> only_today_{Choices<bool>{{false, "Alle"}, {true, "Heute"}}};
+  Choice<std::string> member_;
+  Label summary_;
+  StatusLine absences_, status_;
+  Gtk::Widget& titles_ = styled(row({styled(text(fmt::format("{:<8} │ {:<8} │ {:<22} │ {:<24} │ {}", "ZEIT", "STAT",
+                                                             "PATIENT", "LEISTUNGEN", "GLYPH")),
+                                            "ispf-col-header")}),
+                                "card-titles");
+  Listing listing_;
+  CountedCards lines_{on(&DeploymentPage::card)};
+};
+
+}  // namespace
+
+Page* create_deployment_page(const app_state::AppState&) { return &make<DeploymentPage>(); }
+
+}  // namespace ui::deployment

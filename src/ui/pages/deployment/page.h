@@ -1,0 +1,11 @@
+#pragma once
+
+#include "app_state.h"
+#include "ui/kit/page.h"
+
+namespace ui::deployment {
+
+// Every planned visit, day by day.
+kit::Page* create_deployment_page(const app_state::AppState& state);
+
+}  // namespace ui::deployment

@@ -1,0 +1,142 @@
+#include "ui/pages/dienstplan.h"
+
+#include "business/planning/calendar.h"
+#include "business/planning/roster.h"
+#include "platform_utils.h"
+#include "ui/kit/images.h"
+#include "ui/kit/kit.h"
+
+namespace ui::dienstplan {
+namespace {
+
+using namespace kit;
+using namespace business::roster;
+using business::calendar::weekdays;
+
+Gtk::Widget* nurse(int size) { return utils::load_image("picture/Kestrowandelin-nurse-white-background.png", size); }
+
+// Every day has three columns, and every shift fills its own of them.
+Gtk::Grid& week_grid(const Week& week) {
+  Gtk::Grid& table = grid({}, Gap::tight);
+  table.set_column_spacing(0);
+  for (int day = 0; day < 7; ++day) {
+    const Text title =
+        rich("<b>{}\n{}</b>", business::calendar::short_weekday(day), static_cast<unsigned>(week.day(day).day()));
+    table.attach(centered(styled(text(title), "ispf-col-header")), 3 * day + 1, 0, 3);
+    if (day % 2 == 0) table.attach(styled(row({}), "roster-day"), 3 * day + 1, 0, 3, 4);
+  }
+  for (int place = 1; const Shift& shift : shifts) {
+    table.attach(at_top(styled(text(bold(shift.letter)), "ispf-col-header")), 0, place);
+    for (int day = 0; day < 7; ++day) {
+      Label& cell = mono(cell_text(week, day, shift));
+      // One member a line.
+      cell.set_width_chars(4);
+      cell.set_max_width_chars(4);
+      cell.set_hexpand();
+      table.attach(at_top(centered(cell)), 3 * day + place, place);
+    }
+    ++place;
+  }
+  return table;
+}
+
+class DienstplanPage : public Page {
+ public:
+  DienstplanPage() : Page("Dienstplan", "Schichtplanung für Pflegekräfte – Früh / Spät / Nacht") {
+    Choices<int> days;
+    for (const char* name : weekdays) days.emplace_back(days.size(), name);
+    day_.offer(days);
+    Choices<std::string> codes = {{"", "– Schicht –"}};
+    for (const Shift& shift : shifts)
+      codes.emplace_back(shift.code, fmt::format("{} ({}–{} Uhr)", shift.name, shift.from_hour, shift.to_hour));
+    shift_.offer(codes);
+    heading_.set_width_chars(26);  // the buttons beside it stay under the pointer
+
+    auto& head = make<Gtk::Overlay>();
+    head.set_child(column({centered(row({button("Vorwoche", on(&DienstplanPage::turn, -1)), centered(heading_),
+                                         button("Nächste Woche ▶", on(&DienstplanPage::turn, 1))})),
+                           centered(row({button("PDF erstellen", on(&DienstplanPage::export_pdf)),
+                                         button("Drucken", on(&DienstplanPage::preview)),
+                                         button("Per E-Mail senden", on(&DienstplanPage::mail))}))}));
+    picture_.set_halign(Gtk::Align::END);
+    head.add_overlay(at_top(picture_));
+    empty_.set_vexpand();
+    empty_.set_valign(Gtk::Align::CENTER);
+    add({head, grid_area_, empty_, status_,
+         row({captioned("Mitarbeiter:", member_), captioned("Tag:", day_), captioned("Schicht:", shift_),
+              wide(note_.on_enter(on(&DienstplanPage::assign))),
+              button("Zuweisen", on(&DienstplanPage::assign)).suggested()})});
+  }
+
+  void refill() override {
+    const auto week = load();
+    grid_area_.set_visible(week && !week->entries.empty());
+    picture_.set_visible(grid_area_.get_visible());
+    empty_.set_visible(week && week->entries.empty());
+    if (!week) return;
+    heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading(*week)));
+    replace_in(grid_, {week_grid(*week)});
+    Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
+    for (const auto& member : week->staff) members.emplace_back(member.id, member.last_name + " " + member.first_name);
+    member_.offer(members);
+  }
+
+ private:
+  Result<Week> load() {
+    auto week = load_roster_week(monday_);
+    status_.report(week, {}, "Der Dienstplan konnte nicht geladen werden: ");
+    return week;
+  }
+
+  void turn(int weeks) {
+    monday_ += date::weeks(weeks);
+    refill();
+  }
+
+  void assign() {
+    const std::int64_t member = member_.chosen().value_or(0);
+    const std::string shift = shift_.chosen().value_or("");
+    if (member == 0 || shift.empty()) return status_.warn("Bitte wählen Sie Mitarbeiter und Schicht.");
+    const base::dates::Date day = monday_ + date::days(day_.chosen().value_or(0));
+    if (status_.report(with_store(&db::shift_db::ShiftDb::upsert_shift, member, day, shift, note_.typed()), {},
+                       "Die Schicht konnte nicht gespeichert werden: "))
+      refill();
+  }
+
+  void export_pdf() {
+    const auto name =
+        load().and_then([](const Week& week) { return export_dienstplan_pdf(week, data_dir::root().value_or(".")); });
+    if (name) return show_message(this, "PDF erstellt: " + *name);
+    fmt::print(stderr, "[Dienstplan] PDF-Fehler: {}\n", name.error().text);
+    show_message(this, "PDF-Fehler: " + name.error().text);
+  }
+
+  void preview() {
+    if (const auto week = load()) show_message(this, "Druckvorschau", generate_dienstplan_text(*week));
+  }
+
+  void mail() {
+    if (const auto week = load())
+      status_.report(platform_utils::open_link(mail_link(*week)), {}, "Das E-Mail-Programm ließ sich nicht starten: ");
+  }
+
+  date::sys_days monday_ = monday_of(base::dates::today());
+  Label heading_;
+  Gtk::Box& picture_ = row({nurse(76)});
+  Gtk::Box& grid_ = column({});
+  Gtk::ScrolledWindow& grid_area_ = scrolled(grid_);
+  Gtk::Box& empty_ =
+      column({nurse(160), centered(kit::heading("Kein Schichtplan vorhanden")),
+              centered(styled(text("Wechseln Sie die Woche oder weisen Sie unten eine Schicht zu."), "feldlabel"))});
+  StatusLine status_;
+  Choice<std::int64_t> member_;
+  Choice<int> day_;
+  Choice<std::string> shift_;
+  TextField note_{"Notiz (optional)"};
+};
+
+}  // namespace
+
+Page* create_dienstplan_page(const app_state::AppState&) { return &make<DienstplanPage>(); }
+
+}  // namespace ui::dienstplan

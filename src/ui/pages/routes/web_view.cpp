@@ -1,0 +1,80 @@
+#include "ui/pages/routes/web_view.h"
+
+#include <dlfcn.h>
+
+#include <webkit/webkit.h>
+
+#include "platform_utils.h"
+
+namespace ui::web_view {
+namespace {
+
+// What is needed of the library, under its own names.
+struct Library {
+  void* handle = dlopen("libwebkitgtk-6.0.so.4", RTLD_NOW);  // for good: it registers types
+  bool complete = handle != nullptr;
+
+  void* find(const char* name) {
+    void* found = handle ? dlsym(handle, name) : nullptr;
+    complete = complete && found;
+    return found;
+  }
+
+#define FUNCTION(name) decltype(&::name) name = reinterpret_cast<decltype(&::name)>(find(#name))
+  FUNCTION(webkit_navigation_action_get_request);
+  FUNCTION(webkit_navigation_action_is_user_gesture);
+  FUNCTION(webkit_navigation_policy_decision_get_navigation_action);
+  FUNCTION(webkit_network_session_new_ephemeral);
+  FUNCTION(webkit_policy_decision_ignore);
+  FUNCTION(webkit_settings_set_user_agent_with_application_details);
+  FUNCTION(webkit_uri_request_get_uri);
+  FUNCTION(webkit_web_view_get_settings);
+  FUNCTION(webkit_web_view_get_type);
+  FUNCTION(webkit_web_view_load_html);
+#undef FUNCTION
+};
+
+const Library& library() {
+  static const Library loaded;
+  return loaded;
+}
+
+// The view has no way back, so a link that somebody follows opens in the desktop's browser.
+gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDecisionType type, gpointer) {
+  if (type != WEBKIT_POLICY_DECISION_TYPE_NAVIGATION_ACTION) return false;
+  const Library& webkit = library();
+  auto* action = webkit.webkit_navigation_policy_decision_get_navigation_action(
+      reinterpret_cast<WebKitNavigationPolicyDecision*>(decision));
+  const std::string address = webkit.webkit_uri_request_get_uri(webkit.webkit_navigation_action_get_request(action));
+  if (address.starts_with("about:blank")) return false;
+  webkit.webkit_policy_decision_ignore(decision);
+  if (address.starts_with("https://") && webkit.webkit_navigation_action_is_user_gesture(action))
+    static_cast<void>(platform_utils::open_link(address));
+  return true;
+}
+
+}  // namespace
+
+Gtk::Widget* create_webview(const std::string& html, sigc::slot<void()> failed) {
+  const Library& webkit = library();
+  if (!webkit.complete) return nullptr;
+  // Nothing of where patients live is kept on the disk. This version of the library always runs pages in its sandbox.
+  static WebKitNetworkSession* const session = webkit.webkit_network_session_new_ephemeral();
+  auto* view =
+      static_cast<WebKitWebView*>(g_object_new(webkit.webkit_web_view_get_type(), "network-session", session, nullptr));
+  // Tile servers ask programs to name themselves.
+  webkit.webkit_settings_set_user_agent_with_application_details(webkit.webkit_web_view_get_settings(view),
+                                                                 "Kestrowandelin", "0.1");
+  using Slot = sigc::slot<void()>;
+  const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, Slot* slot) { (*slot)(); };
+  g_signal_connect_data(
+      view, "web-process-terminated", G_CALLBACK(ended), new Slot(std::move(failed)),
+      [](gpointer slot, GClosure*) { delete static_cast<Slot*>(slot); }, G_CONNECT_DEFAULT);
+  g_signal_connect(view, "decide-policy", G_CALLBACK(decide), nullptr);
+  // Its menu offers to reload, which would leave a page without an address blank.
+  g_signal_connect(view, "context-menu", G_CALLBACK(+[]() -> gboolean { return true; }), nullptr);
+  webkit.webkit_web_view_load_html(view, html.c_str(), nullptr);
+  return Gtk::manage(Glib::wrap(GTK_WIDGET(view)));
+}
+
+}  // namespace ui::web_view

@@ -1,0 +1,139 @@
+#include "ui/pages/staff.h"
+
+#include "db/staff_db.h"
+#include "ui/kit/images.h"
+#include "ui/kit/kit.h"
+#include "ui/shared/qr_code.h"
+#include "ui/shared/token_cell.h"
+
+namespace ui::staff {
+namespace {
+
+using namespace kit;
+using db::staff_db::StaffDb;
+using models::staff::StaffMember;
+using models::staff::StaffRow;
+
+std::string display_name(const StaffRow& member) { return member.last_name + ", " + member.first_name; }
+
+constexpr std::pair<const char*, std::string StaffMember::*> details[] = {
+    {"Vorname:", &StaffMember::first_name},
+    {"Nachname:", &StaffMember::last_name},
+    {"Rolle (z.B. Pflegefachkraft):", &StaffMember::role},
+    {"Telefon:", &StaffMember::phone},
+    {"E-Mail:", &StaffMember::email},
+    {"Qualifikation:", &StaffMember::qualification},
+    {"IK-Nummer:", &StaffMember::ik_number},
+    {"Anschrift:", &StaffMember::address},
+    {"Notizen:", &StaffMember::notes}};
+
+class StaffForm : public FormWindow {
+ public:
+  StaffForm(Gtk::Widget* owner, const StaffMember& member)
+      : FormWindow(owner, member.id == 0 ? "Mitarbeiter hinzufügen" : "Mitarbeiter bearbeiten", "Speichern", {700}),
+        member_(member) {
+    std::vector<std::pair<std::string, Item>> lines;
+    for (const auto& [name, detail] : details) {
+      TextField& field = fields_[lines.size()];
+      field.set(member.*detail);
+      lines.emplace_back(name, field);
+    }
+    Gtk::Widget* nurse = utils::load_image("picture/Kestrowandelin-nurse-red-allert.png", 110);
+    add({row({captioned_grid(lines), nurse ? &at_top(nurse) : nullptr})});
+  }
+
+ private:
+  Result<> store() override {
+    for (std::size_t each = 0; each < fields_.size(); ++each) member_.*details[each].second = fields_[each].typed();
+    if (member_.first_name.empty() || member_.last_name.empty()) return fail("Bitte Vor- und Nachname angeben.");
+    return with_store(&StaffDb::save_details, member_);
+  }
+
+  StaffMember member_;
+  std::vector<TextField> fields_ = std::vector<TextField>(std::size(details));
+};
+
+class StaffPage : public Page {
+ public:
+  StaffPage()
+      : Page(
+            "Mitarbeiter",
+            "Mitarbeiter / Pflegepersonal — Verwalten Sie hier das Pflegepersonal, Qualifikationen und Kontaktdaten.") {
+    list_.add_menu("NAME", display_name,
+                   {{"Bearbeiten", on(&StaffPage::edit)},
+                    {"Deaktivieren", on(&StaffPage::set_active, false), &StaffRow::active},
+                    {"Aktivieren", on(&StaffPage::set_active, true), std::not_fn(&StaffRow::active)},
+                    {"Löschen", on(&StaffPage::ask_to_remove)}});
+    list_.add_text("STATUS", [](const StaffRow& member) {
+      return member.active ? colored("#66bb6a", "Aktiv") : colored("#ffa726", "Inaktiv");
+    });
+    list_.add_text("ROLLE", &StaffRow::role, 22);
+    list_.add_text("TEL", &StaffRow::phone, 18);
+    list_.add_column<token_cell::TokenCell<StaffRow>>("P2P-SYNC", on(&StaffPage::show_token),
+                                                      on(&StaffPage::print_token));
+    add({row({button("Neuer Mitarbeiter", on(&StaffPage::show_staff_dialog, StaffMember())).suggested(),
+              button("Liste aktualisieren", on(&StaffPage::refill))}),
+         list_});
+  }
+
+  void refill() override {
+    list_.fill(with_store(&StaffDb::get_rows),
+               "Keine Mitarbeiter vorhanden. Nutzen Sie 'Neuer Mitarbeiter', um einen anzulegen.",
+               "Fehler beim Laden der Mitarbeiter: ");
+  }
+
+ private:
+  // Shows what is stored now, and says so where that is not what was asked for.
+  template <class Value>
+  bool settled(const Result<Value>& outcome, const std::string& failure) {
+    refill();
+    if (!outcome) show_message(this, failure, outcome.error().text);
+    return outcome.has_value();
+  }
+
+  void show_staff_dialog(const StaffMember& member) {
+    windows::open<StaffForm>(this, member).signal_stored().connect(on(&StaffPage::refill));
+  }
+
+  void edit(const StaffRow& shown) {
+    auto member = with_store(&StaffDb::get_by_id, shown.id);
+    if (member && !*member) member = tl::unexpected(db::staff_db::not_found(shown.id));
+    if (settled(member, "Der Mitarbeiter konnte nicht geladen werden.")) show_staff_dialog(**member);
+  }
+
+  void set_active(bool active, const StaffRow& member) {
+    settled(with_store(&StaffDb::set_active, member.id, active), "Der Status konnte nicht gespeichert werden.");
+  }
+
+  void ask_to_remove(const StaffRow& member) {
+    ask_to_delete(this, fmt::format("Möchten Sie {} wirklich löschen?", member.name()),
+                  on(&StaffPage::remove, member.id));
+  }
+
+  void remove(std::int64_t id) {
+    const auto removed = with_store(&StaffDb::remove, id);
+    refill();
+    if (removed) return fmt::print(stderr, "[Staff] Gelöscht: {} Zeile(n)\n", *removed);
+    fmt::print(stderr, "[Staff] Löschfehler: {}\n", removed.error().text);
+    show_not_deleted(this, removed.error(), "Es gibt noch Einsätze des Mitarbeiters. Sie können ihn deaktivieren.");
+  }
+
+  void show_token(const StaffRow& member) {
+    const auto token = with_store(&StaffDb::sync_token_of, member.id);
+    if (settled(token, no_token)) qr_code::show_staff_token_qr(*token, display_name(member));
+  }
+
+  void print_token(const StaffRow& member) {
+    const auto token = with_store(&StaffDb::sync_token_of, member.id);
+    if (settled(token, no_token)) qr_code::print_qr_token(*token, "Mitarbeiter", display_name(member));
+  }
+
+  static constexpr char no_token[] = "Der Token konnte nicht gespeichert werden.";
+  RecordList<StaffRow> list_;
+};
+
+}  // namespace
+
+Page* create_staff_page(const app_state::AppState&) { return &make<StaffPage>(); }
+
+}  // namespace ui::staff

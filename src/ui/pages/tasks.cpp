@@ -1,0 +1,149 @@
+#include "ui/pages/tasks.h"
+
+#include "business/planning/task_rules.h"
+#include "db/task_db.h"
+#include "ui/kit/kit.h"
+#include "ui/look/drawings.h"
+#include "ui/shared/patient_drop_down.h"
+
+namespace ui::tasks {
+namespace {
+
+using namespace kit;
+using db::task_db::TaskDb;
+using models::task::high, models::task::low, models::task::normal, models::task::Task;
+
+const std::string waste_bin =
+    icons::svg(R"(<path d="M5 7h14l-1 13a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2z" fill="currentColor"/>)"
+               R"(<rect x="9" y="4" width="6" height="3" rx="1" fill="currentColor"/>)"
+               R"(<path d="M4 7h16" stroke="currentColor" stroke-width="2" stroke-linecap="round"/>)"
+               R"(<path d="M10 11v6M14 11v6" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)");
+
+// The four columns, for the titles and for each task.
+Gtk::Box& columns(const char* css_class, const std::array<std::string, 4>& texts) {
+  constexpr int widths[] = {14, 12, 50, 26};
+  Gtk::Box& line = row({});
+  for (std::size_t each = 0; each < texts.size(); ++each) {
+    Label& cell = text(texts[each]).one_line(widths[each]);
+    cell.set_width_chars(widths[each]);
+    if (texts[each].size() > static_cast<std::size_t>(widths[each])) with_tooltip(cell, texts[each]);
+    line.append(styled(cell, css_class));
+  }
+  return line;
+}
+
+class TasksPage : public Page {
+ public:
+  TasksPage()
+      : Page("Aufgaben",
+             "Manuelle Aufgaben und automatische Erinnerungen: Wundkontrolle nach 14 Tagen, ablaufende Verordnungen, "
+             "Budget ≥ 90 % verbraucht, endende Abwesenheiten.") {
+    priority_.select(normal);
+    due_.set_width_chars(18);
+    due_.name_after("Fällig");
+    for (TextField* field : std::initializer_list<TextField*>{&title_, &due_}) field->on_enter(on(&TasksPage::create));
+    add({row({refresh_button(on(&TasksPage::refresh_task_list)),
+              with_tooltip(check_, "Aufgaben aus Regeln neu erzeugen — bestehende bleiben erhalten (keine Duplikate)"),
+              wide(status_)}),
+         row({wide(title_), due_, priority_, patient_, button("Aufgabe anlegen", on(&TasksPage::create)).suggested()}),
+         separator(), column({head_, list_}, Gap::none)});
+  }
+
+  void refill() override {
+    static_cast<void>(patient_.refill());  // it says so itself where it cannot
+    refresh_task_list();
+    run_reminder_rules(false);
+  }
+
+ private:
+  void refresh_task_list() {
+    auto tasks = with_store<TaskDb>([&](TaskDb& store) {
+      return store.patient_names().and_then([&](auto&& names) {
+        names_ = std::move(names);
+        return store.get_open();
+      });
+    });
+    if (tasks) business::task_rules::sort_by_urgency(*tasks, base::dates::today());
+    list_.fill(std::move(tasks), "Keine offenen Aufgaben. „Erinnerungen prüfen“ erzeugt Aufgaben aus Regeln.",
+               "Aufgaben-Datenbank nicht erreichbar.\n");
+    count_.set(fmt::format("{} offene Aufgabe(n):", list_.records().size()));
+    head_.set_visible(!list_.records().empty());
+  }
+
+  Item card(const Task& task) {
+    const auto name = names_.find(task.patient_id.value_or(0));
+    Gtk::Box& cells = columns("ispf-data-row", {task.due_date ? base::dates::format(*task.due_date) : "—",
+                                                task.priority == high  ? "HOCH"
+                                                : task.priority == low ? "niedrig"
+                                                                       : "Normal",
+                                                task.title, name == names_.end() ? "" : name->second});
+    Gtk::Box& lines =
+        column({cells, task.description.empty() ? nullptr : &indented(hint(task.description))}, Gap::none);
+    lines.set_valign(Gtk::Align::CENTER);
+    return row(
+        {wide(lines),
+         icon_button(drawings::tick, "Als erledigt markieren", on(&TasksPage::change, &TaskDb::complete, task.id)),
+         icon_button(waste_bin, "Aufgabe löschen", on(&TasksPage::change, &TaskDb::remove, task.id))},
+        Gap::tight);
+  }
+
+  void change(Result<int> (TaskDb::*work)(std::int64_t), std::int64_t id) {
+    if (saved(with_store(work, id))) refresh_task_list();
+  }
+
+  void create() {
+    if (title_.trimmed().empty()) return status_.warn("Bitte geben Sie einen Titel ein.");
+    const auto due = due_.optional_value();
+    if (!due) return status_.warn(due.error().text);
+    const auto now = base::dates::now();
+    const auto id = with_store(&TaskDb::insert, Task{.patient_id = patient_.patient(),
+                                                     .title = title_.trimmed(),
+                                                     .due_date = *due,
+                                                     .priority = priority_.chosen().value_or(normal),
+                                                     .created_at = now,
+                                                     .updated_at = now});
+    if (!saved(id)) return;
+    title_.set("");
+    due_.set(std::nullopt);
+    refresh_task_list();
+    list_.turn_to(*id);
+  }
+
+  template <class Value>
+  bool saved(const Result<Value>& outcome) {
+    return status_.report(outcome, {}, "Die Aufgabe konnte nicht gespeichert werden: ");
+  }
+
+  void run_reminder_rules(bool asked) {
+    background::run(
+        *this, {{check_}}, [] { return business::task_rules::generate_reminder_tasks(); },
+        on(&TasksPage::show_reminders, asked));
+  }
+
+  void show_reminders(bool asked, const Result<std::size_t>& made) {
+    if (!made) return status_.failed("Die Erinnerungen konnten nicht geprüft werden: " + made.error().text);
+    if (*made == 0 && !asked) return;
+    status_.say(fmt::format("{} neue Erinnerung(en) erzeugt.", *made));
+    refresh_task_list();
+  }
+
+  Button check_{"Erinnerungen prüfen", on(&TasksPage::run_reminder_rules, true)};
+  StatusLine status_;
+  TextField title_{"Titel *"};
+  DateField due_{"Fällig (JJJJ-MM-TT)", DateForm::either};
+  Choice<std::string> priority_{Choices<std::string>{{low, "Niedrig"}, {normal, "Normal"}, {high, "Hoch"}}};
+  patient_drop_down::PatientDropDown patient_{
+      {"— kein Patient —", [](const auto& patient) { return patient.last_name + ", " + patient.first_name; }}};
+  Label& count_ = heading({});
+  Gtk::Box& head_ =
+      column({count_, styled(columns("ispf-col-header", {"Fällig", "Priorität", "Titel", "Patient"}), "card-titles")},
+             Gap::tight);
+  std::map<std::int64_t, std::string> names_;
+  CardList<Task> list_{on(&TasksPage::card)};
+};
+
+}  // namespace
+
+Page* create_tasks_page(const app_state::AppState&) { return &make<TasksPage>(); }
+
+}  // namespace ui::tasks

@@ -1,0 +1,231 @@
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+
+#include "support/http_server.h"
+#include "support/planning.h"
+#include "support/screen.h"
+#include "ui/kit/background.h"
+
+namespace {
+
+struct PlanningPages : testing::Test, support::Screen, support::Service {
+  void refuse(const std::string& change) {
+    database.exec("CREATE TRIGGER refuse BEFORE " + change + " BEGIN SELECT RAISE(ABORT, 'Platte voll'); END");
+  }
+
+  // GTK has no way to make up a drag, so the line that shows the text hears of the drop directly.
+  static bool drop_on(const std::string& text, const char* dragged) {
+    gboolean taken = false;
+    for (Gtk::Label* label : all<Gtk::Label>()) {
+      if (label->get_text().raw().find(text) == std::string::npos) continue;
+      Glib::Value<Glib::ustring> value;
+      value.init(G_TYPE_STRING);
+      value.set(dragged);
+      const auto controllers = label->get_parent()->observe_controllers();
+      for (guint place = 0; place < controllers->get_n_items(); ++place)
+        if (const auto target = std::dynamic_pointer_cast<Gtk::DropTarget>(controllers->get_object(place)))
+          g_signal_emit_by_name(target->gobj(), "drop", value.gobj(), 0.0, 0.0, &taken);
+    }
+    settle();
+    return taken;
+  }
+
+  const std::string today = base::dates::format(base::dates::today());
+};
+
+TEST_F(PlanningPages, AMemberIsEnteredChangedAndDeleted) {
+  open("staff");
+  click("Neuer Mitarbeiter");
+  type("Nachname:", "<Öz> & Co");
+  click("Speichern");
+  EXPECT_TRUE(shows("Bitte Vor- und Nachname angeben."));
+  type("Vorname:", "Ute");
+  click("Speichern");
+  click("<Öz> & Co, Ute");
+  click("Deaktivieren");
+  EXPECT_TRUE(shows("Inaktiv"));
+
+  click("<Öz> & Co, Ute");
+  click("Bearbeiten");
+  type("Telefon:", "110");
+  refuse("UPDATE ON staff");
+  click("Speichern");
+  EXPECT_TRUE(shows("Platte voll"));
+  database.exec("DROP TRIGGER refuse");
+  click("Speichern");
+  EXPECT_EQ(value("SELECT first_name || phone || active FROM staff WHERE id = 3"), "Ute1100");
+
+  click("<Öz> & Co, Ute");
+  click("Löschen");
+  EXPECT_TRUE(shows("Möchten Sie Ute <Öz> & Co wirklich löschen?"));
+  click("OK");
+  EXPECT_FALSE(shows("Öz"));
+}
+
+TEST_F(PlanningPages, TheStaffPageSaysWhatItCouldNotDo) {
+  plan(1, 1, today, "08:00", "09:00");
+  database.exec("UPDATE staff SET sync_token = NULL, created_at = 'gestern' WHERE id = 2");
+  refuse("UPDATE ON staff");
+  open("staff");
+  click("Meier, Anna");
+  click("Löschen");
+  click("OK");
+  EXPECT_TRUE(shows("Es gibt noch Einsätze"));
+  click("OK");
+  click("Token generieren & QR-Code");
+  EXPECT_TRUE(shows("Der Token konnte nicht gespeichert werden."));
+  click("OK");
+  click("Schulz, Bernd");
+  click("Bearbeiten");
+  EXPECT_TRUE(shows("Der Mitarbeiter konnte nicht geladen werden."));
+  EXPECT_FALSE(shows("Vorname:"));
+}
+
+TEST_F(PlanningPages, AVisitIsPlannedConfirmedAndFoundInTheCalendar) {
+  open("deployment");
+  EXPECT_TRUE(shows("Keine Einsätze gefunden."));
+  click("Neuer Einsatz");
+  type("Patienten-ID:", "7");
+  choose("Mitarbeiter-ID:", "Schulz, Bernd");
+  type("Datum (YYYY-MM-DD):", today);
+  type("Startzeit (HH:MM):", "8:00");
+  type("Endzeit (HH:MM):", "09:00");
+  type("Wegezeit (Min):", "12");
+  click("Speichern");
+  EXPECT_TRUE(shows("Patienten-ID: Diese ID gibt es nicht."));
+  type("Patienten-ID:", "1");
+  click("Speichern");
+  EXPECT_TRUE(shows("08:00    │ [--]     │ Maria Becker           │ Bernd Schulz - 09:00     │ [S]"));
+  EXPECT_TRUE(shows("Tagesgesamt: 1 Einsätze | Wege 12 Min | Pause 0 Min"));
+
+  click("Bestätigen");
+  click("Besuch bestätigen");
+  click("Bearbeiten");
+  click("Speichern");
+  EXPECT_TRUE(shows("Übersicht: 0 geplant | 1 erledigt | 0 storniert | 1 gesamt"));
+
+  open("calendar");
+  click("● 1 Einsatz ✓ 1 bestätigt");
+  EXPECT_TRUE(shows("08:00 – 09:00 | Patient #1 | Mitarbeiter #2 | erledigt"));
+  EXPECT_TRUE(shows("✓ 08:00 – 09:00 | Bernd Schulz bei Maria Becker (von Bernd Schulz)"));
+  click("Nächster Monat ▶");
+  EXPECT_FALSE(shows("08:00") || shows("1 Einsatz"));
+  click("Heute");
+  EXPECT_TRUE(shows("1 Einsatz"));
+}
+
+TEST_F(PlanningPages, VisitsAreSwappedMovedFilteredAndDeleted) {
+  plan(1, 1, "2020-03-04", "08:00", "09:00");
+  plan(2, 2, today, "10:00", "11:00");
+  db::execute(database,
+              "INSERT INTO patient_absences (patient_id, from_date, to_date) "
+              "VALUES (2, '2020-01-01', '2999-01-01')");
+  open("deployment");
+  EXPECT_TRUE(shows("Abwesend: Otto Krause (bis 2999-01-01) — Einsätze entsprechend anpassen!"));
+  EXPECT_FALSE(drop_on("Maria Becker", "1"));
+  EXPECT_FALSE(drop_on("Maria Becker", "2 "));
+  EXPECT_TRUE(drop_on("Maria Becker", "2"));
+  EXPECT_TRUE(shows("Anna Meier - 11:00"));
+  choose("Ansicht:", "Heute");
+  EXPECT_FALSE(shows("Maria Becker"));
+  EXPECT_TRUE(drop_on(today, "1"));
+  EXPECT_TRUE(shows("Tagesgesamt: 2 Einsätze"));
+
+  choose("Filter:", "Anna Meier");
+  all<Gtk::DropDown>().back()->set_selected(2);
+  EXPECT_TRUE(shows("[CRT]"));
+  EXPECT_FALSE(shows("Bernd Schulz -"));
+  refuse("UPDATE ON deployments");
+  all<Gtk::DropDown>().back()->set_selected(1);
+  EXPECT_TRUE(shows("Platte voll"));
+  EXPECT_EQ(all<Gtk::DropDown>().back()->get_selected(), 2u);
+
+  click("Löschen");
+  click("OK");
+  EXPECT_EQ(value("SELECT group_concat(id) FROM deployments"), "2");
+}
+
+TEST_F(PlanningPages, AShiftIsAssignedInTheWeekThatIsShown) {
+  open("dienstplan");
+  click("Vorwoche");
+  choose("Mitarbeiter:", "Meier Anna");
+  choose("Tag:", "Dienstag");
+  click("Zuweisen");
+  EXPECT_TRUE(shows("Kein Schichtplan vorhanden"));
+  choose("Schicht:", "Spät (14–22 Uhr)");
+  type("Notiz (optional)", "Auto 2");
+  click("Zuweisen");
+  EXPECT_TRUE(shows("M. A"));
+  EXPECT_EQ(value("SELECT date || shift_type || notes FROM shifts"),
+            value("SELECT date('" + today + "', 'weekday 0', '-12 days') || 'spaetAuto 2'"));
+  click("Drucken");
+  EXPECT_TRUE(shows("Dienstag:\n  Spät (14-22): Meier Anna"));
+  click("OK");
+  click("PDF erstellen");
+  EXPECT_TRUE(shows("PDF erstellt: Dienstplan_KW_"));
+  click("OK");
+  click("Nächste Woche ▶");
+  EXPECT_TRUE(shows("Kein Schichtplan vorhanden"));
+}
+
+TEST_F(PlanningPages, TasksAreEnteredAndRemindersMade) {
+  database.exec(
+      "INSERT INTO patient_absences (patient_id, from_date, to_date) "
+      "VALUES (2, '2020-01-01', date('now', '+1 day'))");
+  open("tasks");
+  finish_work();
+  EXPECT_TRUE(shows("1 neue Erinnerung(en) erzeugt.") && shows("Krause, Otto"));
+  click("Erinnerungen prüfen");
+  finish_work();
+  EXPECT_TRUE(shows("0 neue Erinnerung(en) erzeugt."));
+
+  type("Titel *", " Schlüssel holen ");
+  type("Fällig (JJJJ-MM-TT)", "2020-02-30");
+  click("Aufgabe anlegen");
+  EXPECT_EQ(value("SELECT count(*) FROM tasks"), "1");
+  type("Fällig (JJJJ-MM-TT)", "2020-02-28");
+  click("Aufgabe anlegen");
+  EXPECT_TRUE(shows("2 offene Aufgabe(n):"));
+  EXPECT_EQ(typed("Titel *"), "");
+
+  click("Als erledigt markieren");
+  click("Aufgabe löschen");
+  EXPECT_TRUE(shows("Keine offenen Aufgaben."));
+  EXPECT_EQ(value("SELECT group_concat(title || status) FROM tasks"), "Schlüssel holenerledigt");
+}
+
+TEST_F(PlanningPages, RoutesAreScoredBesideTheWindowOnceThePageIsShown) {
+  support::HttpServer geocoder;
+  setenv("KX_GEOCODER_URL", geocoder.url().c_str(), 1);
+  plan(1, 1, today, "08:00", "09:00");
+  plan(2, 1, today, "10:00", "11:00");
+  plan(2, 2, today, "12:00", "13:00");
+  open("staff");
+  EXPECT_TRUE(ui::background::idle());
+  {
+    const auto slow = geocoder.hold_back();
+    open("route_optimization");
+    EXPECT_TRUE(shows("Adressen werden gesucht"));
+  }
+  finish_work();
+  EXPECT_EQ(geocoder.requests().size(), 2u);  // the depot, and the address that both patients have
+  EXPECT_TRUE(shows("120.0") && shows("2 Adresse(n) nicht gefunden"));
+
+  const auto first_name = [] {
+    for (Gtk::Label* label : all<Gtk::Label>())
+      if (label->get_text() == "Anna Meier" || label->get_text() == "Bernd Schulz") return label->get_text().raw();
+    return std::string();
+  };
+  EXPECT_EQ(first_name(), "Bernd Schulz");
+  for (Gtk::Label* title : all<Gtk::Label>())
+    if (title->get_text() == "Mit.")
+      g_signal_emit_by_name(title->observe_controllers()->get_object(0)->gobj(), "released", 1, 0.0, 0.0);
+  EXPECT_EQ(first_name(), "Anna Meier");
+
+  click("Karte");
+  EXPECT_TRUE(shows("● Bernd Schulz"));
+  EXPECT_EQ(base::take(base::files::read("/proc/self/maps")).find("libwebkit"), std::string::npos);
+}
+
+}  // namespace
