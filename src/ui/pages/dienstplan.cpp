@@ -2,6 +2,7 @@
 
 #include "business/planning/calendar.h"
 #include "business/planning/roster.h"
+#include "data_dir.h"
 #include "platform_utils.h"
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
@@ -104,8 +105,7 @@ class DienstplanPage : public Page {
   }
 
   void export_pdf() {
-    const auto name =
-        load().and_then([](const Week& week) { return export_dienstplan_pdf(week, data_dir::root().value_or(".")); });
+    const auto name = load().and_then([](const Week& week) { return export_dienstplan_pdf(week, data_dir::folder()); });
     if (name) return show_message(this, "PDF erstellt: " + *name);
     fmt::print(stderr, "[Dienstplan] PDF-Fehler: {}\n", name.error().text);
     show_message(this, "PDF-Fehler: " + name.error().text);

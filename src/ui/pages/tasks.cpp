@@ -78,7 +78,7 @@ class TasksPage : public Page {
                                                                        : "Normal",
                                                 task.title, name == names_.end() ? "" : name->second});
     Gtk::Box& lines =
-        column({cells, task.description.empty() ? nullptr : &indented(hint(task.description))}, Gap::none);
+        column({cells, task.description.empty() ? nullptr : &indented(wide(hint(small(task.description))))}, Gap::none);
     lines.set_valign(Gtk::Align::CENTER);
     return row(
         {wide(lines),

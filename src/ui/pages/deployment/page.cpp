@@ -33,7 +33,11 @@ Gtk::Widget& draggable(Gtk::Widget& row, std::int64_t id) {
   source->set_actions(Gdk::DragAction::MOVE);
   source->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
   source->set_content(Glib::wrap(gdk_content_provider_new_typed(G_TYPE_STRING, std::to_string(id).c_str())));
-  source->signal_drag_begin().connect(sigc::track_object([&row](const auto&) { row.set_opacity(0.7); }, row));
+  const auto lift = [&row, &dragging = *source](const Glib::RefPtr<Gdk::Drag>&) {
+    dragging.set_icon(Glib::wrap(gtk_widget_paintable_new(row.get_first_child()->gobj())), 0, 0);
+    row.set_opacity(0.7);
+  };
+  source->signal_drag_begin().connect(sigc::track_object(lift, row));
   source->signal_drag_end().connect(sigc::track_object([&row](const auto&, bool) { row.set_opacity(1); }, row));
   row.add_controller(source);
   return row;

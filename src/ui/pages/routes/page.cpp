@@ -38,6 +38,12 @@ Result<Calculation> calculate(const base::Progress& progress) {
 // The tab with the street map. Nothing is loaded for it until it is in front and the routes are known.
 class EmbeddedOsmMap : public View {
  public:
+  EmbeddedOsmMap() {
+    failure_.set_visible(false);
+    view_.signal_failed().connect(on(&EmbeddedOsmMap::show_whether, false));
+    add({view_, failure_});
+  }
+
   void show_routes(Routes routes) {
     waiting_ = std::move(routes);
     if (get_mapped()) refill();
@@ -54,18 +60,17 @@ class EmbeddedOsmMap : public View {
   }
 
  private:
-  void show_document(const Result<std::string>& html) {
-    Gtk::Widget* view = html ? web_view::create_webview(*html, on(&EmbeddedOsmMap::show_failure)) : nullptr;
-    view ? replace_in(*this, {tall(view)}) : show_failure();
+  void show_document(const Result<std::string>& html) { show_whether(html && view_.show_html(*html)); }
+
+  void show_whether(bool working) {
+    view_.set_visible(working);
+    failure_.set_visible(!working);
   }
 
-  void show_failure() {
-    replace_in(*this,
-               {text("Die eingebettete Karte konnte nicht geladen werden.\nBitte überprüfen Sie die Installation "
-                     "der benötigten Systembibliotheken (WebKitGTK 6.0 unter Linux, Microsoft Edge WebView2 "
-                     "unter Windows).")});
-  }
-
+  web_view::WebView view_;
+  Label failure_{
+      "Die eingebettete Karte konnte nicht geladen werden.\nBitte überprüfen Sie die Installation der "
+      "benötigten Systembibliotheken (WebKitGTK 6.0 unter Linux, Microsoft Edge WebView2 unter Windows)."};
   Routes waiting_;
 };
 
@@ -74,7 +79,8 @@ class RoutePage : public Page {
   RoutePage()
       : Page("Routenoptimierung",
              "Optimierte Touren basierend auf tatsächlichen Patientendressen (Nominatim-Geocoding).") {
-    add_figure("Rang", &Ranked::rank);
+    table_.add_text("Rang", [](const Ranked& row) { return std::to_string(row.rank); });
+    table_.sortable_by(&Ranked::rank);
     table_.add_text("Mit.", &Ranked::staff_name);
     table_.sortable_by([](const Ranked& row) { return Glib::ustring(base::text::valid(row.staff_name)); });
     add_figure("Pat.", &Ranked::visit_count);
@@ -84,11 +90,13 @@ class RoutePage : public Page {
     add_figure("Qual+", &Ranked::qual_matches);
     add_figure("Qual-", &Ranked::qual_misses);
     add_figure("Pkt.", &Ranked::score);
+    legend_.set_yalign(0);
     legend_.set_max_width_chars(1);  // as wide as the map, however many names there are
     Gtk::ScrolledWindow& legend = scrolled(legend_);
     legend.set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
     legend.set_vexpand(false);
-    add({row({again_, hint("(Geocoding-Cache wird wiederverwendet)")}), status_,
+    legend.set_min_content_height(56);
+    add({row({again_, text("(Geocoding-Cache wird wiederverwendet)")}), status_,
          tabs_.with(
              {{"Tabelle", tab({table_, hint(small("Die Routenoptimierung verwendet das Nominatim-API "
                                                   "(OpenStreetMap) zur Adressauflösung. Ergebnisse werden in der "

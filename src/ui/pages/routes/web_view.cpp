@@ -31,6 +31,7 @@ struct Library {
   FUNCTION(webkit_web_view_get_settings);
   FUNCTION(webkit_web_view_get_type);
   FUNCTION(webkit_web_view_load_html);
+  FUNCTION(webkit_web_view_terminate_web_process);
 #undef FUNCTION
 };
 
@@ -55,26 +56,39 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
 
 }  // namespace
 
-Gtk::Widget* create_webview(const std::string& html, sigc::slot<void()> failed) {
+WebView::~WebView() {
+  if (!view_) return;
+  g_signal_handlers_disconnect_by_data(view_, this);
+  // It would otherwise stay until the program ends, with the patients of somebody who has logged out.
+  library().webkit_web_view_terminate_web_process(reinterpret_cast<WebKitWebView*>(view_));
+  g_object_unref(view_);
+}
+
+bool WebView::show_html(const std::string& html) {
+  if (!library().complete) return false;
+  if (!view_) create_webview();
+  library().webkit_web_view_load_html(reinterpret_cast<WebKitWebView*>(view_), html.c_str(), nullptr);
+  return true;
+}
+
+// This version of the library always runs pages in its sandbox.
+void WebView::create_webview() {
   const Library& webkit = library();
-  if (!webkit.complete) return nullptr;
-  // Nothing of where patients live is kept on the disk. This version of the library always runs pages in its sandbox.
+  // Nothing of where patients live is kept on the disk.
   static WebKitNetworkSession* const session = webkit.webkit_network_session_new_ephemeral();
-  auto* view =
-      static_cast<WebKitWebView*>(g_object_new(webkit.webkit_web_view_get_type(), "network-session", session, nullptr));
+  view_ = GTK_WIDGET(g_object_ref_sink(g_object_new(webkit.webkit_web_view_get_type(), "network-session", session,
+                                                    "hexpand", TRUE, "vexpand", TRUE, nullptr)));
+  gtk_box_append(gobj(), view_);
   // Tile servers ask programs to name themselves.
-  webkit.webkit_settings_set_user_agent_with_application_details(webkit.webkit_web_view_get_settings(view),
-                                                                 "Kestrowandelin", "0.1");
-  using Slot = sigc::slot<void()>;
-  const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, Slot* slot) { (*slot)(); };
-  g_signal_connect_data(
-      view, "web-process-terminated", G_CALLBACK(ended), new Slot(std::move(failed)),
-      [](gpointer slot, GClosure*) { delete static_cast<Slot*>(slot); }, G_CONNECT_DEFAULT);
-  g_signal_connect(view, "decide-policy", G_CALLBACK(decide), nullptr);
+  webkit.webkit_settings_set_user_agent_with_application_details(
+      webkit.webkit_web_view_get_settings(reinterpret_cast<WebKitWebView*>(view_)), "Kestrowandelin", "0.1");
+  const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, WebView* self) { self->failed_.emit(); };
+  g_signal_connect(view_, "web-process-terminated", G_CALLBACK(ended), this);
+  g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), nullptr);
   // Its menu offers to reload, which would leave a page without an address blank.
-  g_signal_connect(view, "context-menu", G_CALLBACK(+[]() -> gboolean { return true; }), nullptr);
-  webkit.webkit_web_view_load_html(view, html.c_str(), nullptr);
-  return Gtk::manage(Glib::wrap(GTK_WIDGET(view)));
+  const auto no_menu =
+      +[](WebKitWebView*, WebKitContextMenu*, WebKitHitTestResult*, gpointer) -> gboolean { return true; };
+  g_signal_connect(view_, "context-menu", G_CALLBACK(no_menu), nullptr);
 }
 
 }  // namespace ui::web_view

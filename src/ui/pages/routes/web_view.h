@@ -6,8 +6,22 @@
 
 namespace ui::web_view {
 
-// A widget that shows the page, or null where WebKitGTK is not installed. `failed` is called when the process behind it
-// ends. The library is loaded by the first call: it is larger than all the rest of the program, and few people need it.
-Gtk::Widget* create_webview(const std::string& html, sigc::slot<void()> failed);
+// A page in WebKitGTK. The library is loaded for the first page: it is larger than all the rest of the program, and few
+// people need it.
+class WebView : public Gtk::Box {
+ public:
+  ~WebView() override;
+
+  // False where the library is not installed.
+  bool show_html(const std::string& html);
+  // The process that draws the page has ended.
+  sigc::signal<void()>& signal_failed() { return failed_; }
+
+ private:
+  void create_webview();
+
+  GtkWidget* view_ = nullptr;
+  sigc::signal<void()> failed_;
+};
 
 }  // namespace ui::web_view
