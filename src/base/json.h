@@ -122,10 +122,11 @@ Result<Record> read_record(const Json& json) {
 template <class Value>
 Json write(const Value& value) {
   if constexpr (Described<Value>) {
-    Json object = Json::object();
+    Json::object_t object;
+    object.reserve(field_count<Value>);  // growing would copy every member, since their names are constant
     for_each_field<Value>([&](const auto& field) {
       Json written = write(value.*field.member);
-      if (!written.is_null() || field.absent != Absent::left_out) object[field.name] = std::move(written);
+      if (!written.is_null() || field.absent != Absent::left_out) object.emplace_back(field.name, std::move(written));
     });
     return object;
   } else if constexpr (is_optional<Value>) {

@@ -8,7 +8,6 @@
 #include "base/csv.h"
 #include "base/files.h"
 #include "base/json.h"
-#include "base/text.h"
 #include "db/audit_db.h"
 #include "db/budget_db.h"
 #include "db/care_service_db.h"
@@ -82,9 +81,10 @@ class ExportFile {
 
   void add_element(const base::json::Json& record) {
     put(count_++ == 0 ? fmt::format(",\n  \"{}\": [", kind_->document_key) : ",");
-    for (const std::string& line : base::text::split(base::json::pretty(record), '\n')) {
-      waiting_ += "\n    ";
-      waiting_ += line;
+    const std::string lines = base::json::pretty(record);
+    for (std::size_t begin = 0, end = 0; end != lines.npos; begin = end + 1) {
+      end = lines.find('\n', begin);
+      waiting_.append("\n    ").append(lines, begin, end - begin);
     }
   }
 

@@ -31,7 +31,7 @@ class BackupPage : public Page {
     history_.add_text("Datum / Uhrzeit",
                       [](const BackupRecord& backup) { return base::dates::shown(backup.created_at); });
     history_.add_text("Dateiname", &BackupRecord::filename);
-    history_.add_number("Größe", size_of);
+    history_.add_text("Größe", size_of);
     history_.add_text("Status", &BackupRecord::status);
     history_.add_text("SHA-256 (Auszug)", excerpt);
     history_.make_selectable();
