@@ -60,6 +60,35 @@ TEST_F(AdminPages, ARestoreAsksFirstAndPutsChangeCaptureBack) {
   EXPECT_EQ(value("SELECT COUNT(*) FROM sync_log"), "1");
 }
 
+// Lets every timer expire that would take a day; how many there were.
+int let_a_day_pass() {
+  const guint newest = g_idle_add([](gpointer) { return 0; }, nullptr);
+  int expired = 0;
+  for (guint id = 1; id < newest; ++id) {
+    GSource* timer = g_main_context_find_source_by_id(nullptr, id);
+    if (!timer || g_source_get_ready_time(timer) < g_get_monotonic_time() + 23 * G_TIME_SPAN_HOUR) continue;
+    g_source_set_ready_time(timer, 0);
+    ++expired;
+  }
+  return expired;
+}
+
+TEST_F(AdminPages, AnAutomaticBackupWaitsForTheOneByHandAndEndsWithItsSwitch) {
+  open("backup");
+  Screen::click("Auto-Backup aktivieren");
+  SQLite::Database other = screen.folder.database();
+  other.exec("BEGIN IMMEDIATE");
+  Screen::click("Backup erstellen");
+  EXPECT_EQ(let_a_day_pass(), 1);
+  Screen::settle();
+  other.exec("ROLLBACK");
+  Screen::finish_work();
+  EXPECT_TRUE(Screen::shows("Auto-Backup erstellt: "));
+  EXPECT_EQ(value("SELECT group_concat(notes) FROM backup_history"), ",Auto-Backup (alle 24 h)");
+  Screen::click("Auto-Backup aktivieren");
+  EXPECT_EQ(let_a_day_pass(), 0);
+}
+
 TEST_F(AdminPages, AChosenFileThatIsNoDatabaseIsRefused) {
   open("backup");
   take(base::files::write(screen.folder.path() / "a<b.db", "Text"));
