@@ -22,7 +22,8 @@ Result<ElnwDb> ElnwDb::open(const std::filesystem::path& file) {
     signer_certificate TEXT,
     signed_at TEXT NOT NULL DEFAULT '',
     kim_message_id TEXT NOT NULL DEFAULT ''
-);)");
+);
+CREATE INDEX IF NOT EXISTS idx_elnw_patient ON elnw_nachweise (patient_id);)");
     for (const std::string column : {"patient_confirmed_at", "patient_confirmation_method", "patient_consent_text"})
       add_missing_column(*store.connection_, "elnw_nachweise", column + " TEXT NOT NULL DEFAULT ''");
     return store;
