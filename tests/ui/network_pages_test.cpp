@@ -108,6 +108,34 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
   EXPECT_TRUE(screen.shows("1 Einträge vom Server geladen") && screen.shows("Vom <Server>"));
 }
 
+TEST_F(NetworkPages, AGuestCannotHaveTheAdminTokenSentElsewhere) {
+  configure("pinnwand_admin_token", "geheim");
+  support::HttpServer stranger;
+  screen.log_in("gast");
+  open("pinnwand");
+  screen.all<Gtk::Entry>().front()->set_text(stranger.url());
+  press("Speichern");
+  press("Moderation");
+  EXPECT_EQ(stranger.requests().size(), 0u);
+  EXPECT_EQ(server.requests().size(), 1u);
+}
+
+TEST_F(NetworkPages, OneEndlessPostBuriesNoOther) {
+  std::string endless;
+  for (int line = 0; line < 5000; ++line) endless += "Werbung\\n";
+  const std::string posts = R"({"posts":[{"id":"s1","category":"pflegeheim","created":1,"status":"pending","title":")" +
+                            endless + R"(","body":")" + endless + R"("}]})";
+  server.answer("GET /api/pinnwand", posts);
+  server.answer("GET /api/pinnwand?all=1", posts);
+  configure("pinnwand_admin_token", "geheim");
+  open("pinnwand");
+  for (const char* button : {"Vom Server laden", "Moderation"}) {
+    press(button);
+    ASSERT_TRUE(screen.shows("Werbung"));
+    for (const Gtk::Label* label : screen.all<Gtk::Label>()) EXPECT_LT(label->get_height(), 800) << button;
+  }
+}
+
 TEST_F(NetworkPages, TheWebsitePageConnectsListsMatchesAndReminds) {
   configure("site_passkey", " abc ");
   configure("pinnwand_admin_token", "geheim");
@@ -171,7 +199,11 @@ TEST_F(NetworkPages, TheSyncPageStoresOnlyWhatPeopleChange) {
   screen.click("Token entfernen");
   EXPECT_EQ(text_of("sync_authorized_tokens"), "b<,c");
   write_in(0, " eins \n\n");
+  database.exec(
+      "CREATE TRIGGER lost AFTER INSERT ON app_config WHEN NEW.value = '' BEGIN INSERT INTO app_config (key, value) "
+      "VALUES ('emptied', NEW.key); END");
   screen.click("Generieren");
+  EXPECT_EQ(text_of("emptied"), "");
   EXPECT_TRUE(Glib::Regex::match_simple("^eins\npflege(-[0-9a-f]{4}){3}$", text_of("sync_group_token").c_str()));
 }
 

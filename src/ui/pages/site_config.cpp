@@ -4,6 +4,7 @@
 #include "api/site_reminders.h"
 #include "base/http.h"
 #include "service_addresses.h"
+#include "ui/kit/excerpt.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -17,13 +18,15 @@ constexpr char no_matches[] =
     "Gegenpart erscheint, erhalten Sie eine Benachrichtigung.";
 
 Text connected_as(const site::SiteMember& member) {
-  const bool organised = !member.organisation.empty();
+  const std::string organisation = excerpt(member.organisation);
+  const bool organised = !organisation.empty();
   return rich(
       "<span color='green'>Verbunden</span> als <b>{}</b> ({}{})<span size='small' color='gray'>\n"
       "Status: {} · Konto: {}\nOrt: {} {} · Org.: {}</span>",
-      member.name.empty() ? "Mitglied" : member.name, member.email, organised ? ", " + member.organisation : "",
-      member.status, std::string(member.email_verified ? "verifiziert" : "warte auf Verifikation"), member.ort,
-      member.plz, organised ? member.organisation : "–");
+      member.name.empty() ? "Mitglied" : excerpt(member.name), excerpt(member.email),
+      organised ? ", " + organisation : "", excerpt(member.status),
+      std::string(member.email_verified ? "verifiziert" : "warte auf Verifikation"), excerpt(member.ort),
+      excerpt(member.plz), organised ? organisation : "–");
 }
 
 Item match_card(const site::SiteMatch& match) {
@@ -32,8 +35,8 @@ Item match_card(const site::SiteMatch& match) {
                               ? dates::shown(dates::Date(date::floor<date::days>(dates::local(match.created))))
                               : "";
   return text(rich("{} <b>{}</b> — <span color='gray'>{}</span> · {} · <span color='cyan'>{:.1f} km</span>",
-                   match.type == "biete" ? colored("cyan", "Biete") : colored("red", "Suche"), match.title,
-                   match.location, day, match.km));
+                   match.type == "biete" ? colored("cyan", "Biete") : colored("red", "Suche"), excerpt(match.title),
+                   excerpt(match.location), day, match.km));
 }
 
 class SiteConfigPage : public Page {

@@ -1,7 +1,7 @@
 #include "ui/pages/pinnwand/dialogs.h"
 
-#include "base/text.h"
 #include "sync/notice_board.h"
+#include "ui/kit/excerpt.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 #include "ui/pages/pinnwand/categories.h"
@@ -57,7 +57,7 @@ class PublishForm : public FormWindow {
     add({hint(fmt::format("{} lokal neuer Einträge werden an {} eingereicht. Sie erscheinen auf der Webseite, sobald "
                           "sie freigegeben sind.",
                           unsent, syncing::pinnwand_api::server_url())),
-         text(rich("<b>Spam-Schutz:</b> {}", base::text::first(question, 300))), answer_});
+         text(rich("<b>Spam-Schutz:</b> {}", excerpt(question, 300, 3))), answer_});
     signal_stored().connect([this, submit] { submit(answer_.trimmed()); });
     set_focus(answer_);
   }
@@ -84,9 +84,9 @@ class ModerationDialog : public Dialog {
 
  private:
   Item card(const ServerPost& post) {
-    const Text facts = fmt::format("[{}] {} · {} · {}", post.type == "suche" ? "SUCHE" : "BIETE", post.category,
-                                   post.location, post.id);
-    return row({wide(column({text(bold(post.title)), hint(small(facts))}, Gap::none)),
+    const Text facts = fmt::format("[{}] {} · {} · {}", post.type == "suche" ? "SUCHE" : "BIETE",
+                                   excerpt(post.category), excerpt(post.location), excerpt(post.id));
+    return row({wide(column({text(bold(excerpt(post.title))), hint(small(facts))}, Gap::none)),
                 icon_button(drawings::tick, "Eintrag freigeben", on(&ModerationDialog::decide, post.id, true)),
                 icon_button(drawings::cross, "Eintrag ablehnen", on(&ModerationDialog::decide, post.id, false))});
   }
@@ -95,9 +95,9 @@ class ModerationDialog : public Dialog {
     if (!outcome)
       status.failed((approved ? "Freigabe fehlgeschlagen: " : "Ablehnen fehlgeschlagen: ") + outcome.error().text);
     else if (approved)
-      status.done(id + " freigegeben");
+      status.done(excerpt(id) + " freigegeben");
     else
-      status.warn(id + " abgelehnt");
+      status.warn(excerpt(id) + " abgelehnt");
   }
 
   void decide(const std::string& id, bool approved) {

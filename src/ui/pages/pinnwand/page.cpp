@@ -3,6 +3,7 @@
 #include "db/pinnwand_db.h"
 #include "service_addresses.h"
 #include "sync/notice_board.h"
+#include "ui/kit/excerpt.h"
 #include "ui/kit/icon_button.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
@@ -58,22 +59,25 @@ Item category_grid() {
 Item entry_card(const PinnwandEntry& entry) {
   const Text badge = entry.type == "biete" ? tag(offer_color, "[BIETE]") : tag(request_color, "[SUCHE]");
   return row({at_top(indented(text(small(badge)).one_line())),
-              wide(column({text(bold(entry.title)).one_line(100),
-                           entry.description.empty() ? nullptr : &text(entry.description),
-                           hint(small(entry.location)).one_line(100)},
+              wide(column({text(bold(excerpt(entry.title))).one_line(100),
+                           entry.description.empty() ? nullptr : &text(excerpt(entry.description, 2000, 12)),
+                           hint(small(excerpt(entry.location))).one_line(100)},
                           Gap::none)),
-              entry.contact_email.empty() ? nullptr : &icon_button(icons::svg(envelope), entry.contact_email, [] {})});
+              entry.contact_email.empty() ? nullptr
+                                          : &icon_button(icons::svg(envelope), excerpt(entry.contact_email), [] {})});
 }
 
 class PinnwandPage : public Page {
  public:
-  PinnwandPage()
+  explicit PinnwandPage(const app_state::AppState& state)
       : Page("Pinnwand",
              "Pflegeeinrichtungen, WGs und Privatanbieter können hier freie Kapazitäten inserieren – Suchende "
              "veröffentlichen ihre Gesuche. Veröffentlicht wird über die PHP-API auf " +
                  base::http::host_of(service_addresses::website()) + ".") {
     nothing_yet_.set_visible(false);
     token_.set_visibility(false);  // and no button that reveals it: guests see this page too
+    // Whoever chooses the address is sent the stored token, so that is for those who set up the other servers.
+    url_.set_sensitive(state.may_open("sync_config"));
     add({category_grid(),
          row({button("+ Neuen Eintrag (Kategorie wählen)", on(&PinnwandPage::create, std::string())).suggested(),
               spacer(), create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
@@ -118,9 +122,9 @@ class PinnwandPage : public Page {
   }
 
   void save_settings() {
-    status_.report(
-        server::set_server_url(url_.typed()).and_then([&] { return server::set_admin_token(token_.typed()); }),
-        "Server-Einstellungen gespeichert", "Nicht gespeichert: ");
+    const Result<> address = url_.get_sensitive() ? server::set_server_url(url_.typed()) : Result<>();
+    status_.report(address.and_then([&] { return server::set_admin_token(token_.typed()); }),
+                   "Server-Einstellungen gespeichert", "Nicht gespeichert: ");
   }
 
   void load() {
@@ -155,7 +159,7 @@ class PinnwandPage : public Page {
     if (!status_.report(outcome)) return;
     if (outcome->failed > 0)
       status_.warn(fmt::format("{} eingereicht, {} fehlgeschlagen (Details im Log)\n{}", outcome->stored,
-                               outcome->failed, outcome->first_failure));
+                               outcome->failed, excerpt(outcome->first_failure, 300)));
     else
       status_.done(fmt::format("{} Einträge eingereicht – Freigabe über die Admin-Seite (admin.html) oder Moderation",
                                outcome->stored));
@@ -182,6 +186,6 @@ class PinnwandPage : public Page {
 
 }  // namespace
 
-Page* create_pinnwand_page(const app_state::AppState&) { return &make<PinnwandPage>(); }
+Page* create_pinnwand_page(const app_state::AppState& state) { return &make<PinnwandPage>(state); }
 
 }  // namespace ui::pinnwand

@@ -151,7 +151,7 @@ class SyncConfigPage : public Page {
               "Zeile) – das Gerät synchronisiert dann mit allen Gruppen. Teilen Sie die Tokens mit den Personen, mit "
               "denen Sie synchronisieren möchten."),
          groups_,
-         row({button(die, "Generieren", [this] { groups_.set(settings::with_new_group_token(groups_.typed())); }),
+         row({button(die, "Generieren", on(&SyncConfigPage::generate_group)),
               button(phone, "Gruppen-QR-Code anzeigen", on(&SyncConfigPage::show_group, false)),
               button(drawings::printer, "Gruppen-Token drucken", on(&SyncConfigPage::show_group, true))})});
   }
@@ -198,6 +198,13 @@ class SyncConfigPage : public Page {
     if (!filling_) saved(with_store(&db::config_db::ConfigDb::set, key, value));
   }
   void store_groups() { store(settings::group_tokens_key, groups_.typed()); }
+
+  void generate_group() {
+    filling_ = true;  // a text is replaced in two steps, and the first would store no tokens at all
+    groups_.set(settings::with_new_group_token(groups_.typed()));
+    filling_ = false;
+    store_groups();
+  }
 
   void show_switches() {
     master_.set(broadcast::is_global_broadcast_enabled());

@@ -5,6 +5,7 @@
 #include "service_addresses.h"
 #include "sync/key_rotation.h"
 #include "sync/twofa.h"
+#include "ui/kit/excerpt.h"
 #include "ui/kit/icon_button.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
@@ -86,7 +87,7 @@ class TwoFaPanel : public View {
         *this, {{buttons_}, &status_, "Frage den 2FA-Server …"},
         [client = TwoFaClient(address_, user_->username), call] { return (client.*call)(); },
         [this, then](const Result<Value>& outcome) {
-          if (!status_.report(outcome, {}, "")) return;
+          if (!outcome) return status_.failed(excerpt(outcome.error().text, 300));
           if constexpr (std::is_void_v<Value>)
             then();
           else
@@ -103,7 +104,7 @@ class TwoFaPanel : public View {
   void check() {
     request(&TwoFaClient::overview, [this](const syncing::twofa::Overview& found) {
       show_state(found.enabled);
-      found.enabled ? status_.done(found.text) : status_.warn(found.text);
+      found.enabled ? status_.done(excerpt(found.text)) : status_.warn(found.text);
     });
   }
 
