@@ -85,6 +85,40 @@ Result<std::vector<CareService>> CareServiceDb::get_between(base::dates::Date st
   });
 }
 
+Result<LatestServices> CareServiceDb::get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const {
+  return attempt([&] {
+    const std::string sql =
+        std::string(select_services) + "WHERE patient_id = ?1 ORDER BY service_date DESC, id DESC LIMIT ?2";
+    SQLite::Statement count =
+        query(*connection_, "SELECT count(*) FROM care_services WHERE patient_id = ?1", patient_id);
+    count.executeStep();
+    return LatestServices{read_all<CareService>(query(*connection_, sql, patient_id, limit)),
+                          value_at<std::int64_t>(count, 0)};
+  });
+}
+
+Result<> CareServiceDb::for_each_in_period(const std::string& from, const std::string& to,
+                                           const std::function<void(ListedService)>& visit,
+                                           const base::Progress& progress) const {
+  return attempt([&] {
+    SQLite::Statement count =
+        query(*connection_, "SELECT count(*) FROM care_services WHERE service_date BETWEEN ?1 AND ?2", from, to);
+    count.executeStep();
+    const auto total = value_at<std::size_t>(count, 0);
+    SQLite::Statement row = query(*connection_, R"(SELECT cs.service_date,
+    ifnull(p.first_name || ' ' || p.last_name, 'Unbekannt'), cs.service_type, ifnull(cs.description, ''),
+    cs.duration_minutes, ifnull(cs.billing_category, '')
+    FROM care_services cs LEFT JOIN patients p ON p.id = cs.patient_id
+    WHERE cs.service_date BETWEEN ?1 AND ?2 ORDER BY cs.service_date, cs.id)",
+                                  from, to);
+    const auto text = [&](int column) { return value_at<std::string>(row, column); };
+    for (std::size_t done = 0; row.executeStep(); progress.report(++done, total)) {
+      if (progress.stopped()) throw base::Failure({"Abgebrochen"});
+      visit({text(0), text(1), text(2), text(3), value_at<std::int64_t>(row, 4), text(5)});
+    }
+  });
+}
+
 Result<int> add_care_service(SQLite::Database& connection, std::int64_t patient_id, base::dates::Date service_date,
                              const std::string& service_type, const std::string& description, std::int32_t minutes) {
   return attempt([&] {

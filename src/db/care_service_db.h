@@ -1,9 +1,11 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
+#include "base/progress.h"
 #include "data_dir.h"
 #include "db/database.h"
 #include "models/care_service.h"
@@ -11,6 +13,21 @@
 namespace db::care_service_db {
 
 using models::care_service::CareService;
+
+// What a report says of a service; the day as it is stored.
+struct ListedService {
+  std::string service_date;
+  std::string patient_name;
+  std::string service_type;
+  std::string description;
+  std::int64_t duration_minutes = 0;
+  std::string billing_category;
+};
+
+struct LatestServices {
+  std::vector<CareService> newest_first;
+  std::int64_t total = 0;
+};
 
 // The services that were performed, oldest first. One that cannot be read fails its whole list: an invoice must not
 // quietly miss it.
@@ -27,6 +44,10 @@ class CareServiceDb {
   // From that day up to, and without, the end. A service whose day cannot be read may be one of them, and fails the
   // list.
   Result<std::vector<CareService>> get_between(base::dates::Date start, base::dates::Date end) const;
+  Result<LatestServices> get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const;
+  // One by one, since there may be a million. The two days are compared as texts, and belong to the period.
+  Result<> for_each_in_period(const std::string& from, const std::string& to,
+                              const std::function<void(ListedService)>& visit, const base::Progress& progress) const;
 
  private:
   explicit CareServiceDb(Connection connection) : connection_(std::move(connection)) {}

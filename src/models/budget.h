@@ -22,6 +22,11 @@ constexpr auto table_of(BudgetStatus) {
                     Row{Exhausted, "exhausted", "Exhausted", "Erschöpft"}};
 }
 
+// Reports and the patient's record put one of them more mildly than the budget page.
+constexpr const char* verdict_on(BudgetStatus status) {
+  return status == BudgetStatus::Warning ? "Achtung" : base::enums::row_of(status).label;
+}
+
 // It changes at 70, 90 and 100 % used.
 BudgetStatus status_at(double used_share);
 

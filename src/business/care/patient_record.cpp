@@ -1,0 +1,136 @@
+#include "business/care/patient_record.h"
+
+#include <ranges>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/absence_db.h"
+#include "db/budget_db.h"
+#include "db/care_plan_db.h"
+#include "db/patient_db.h"
+#include "db/with_store.h"
+
+using base::fail;
+using base::Result;
+using base::take;
+using base::dates::Date;
+using models::budget::Budget;
+
+namespace business::patient_record {
+
+Facts master_data(const models::patient::Patient& patient) {
+  return {{"Patient", fmt::format("{}, {}", patient.last_name, patient.first_name)},
+          {"System-ID", fmt::format("P-{:05}", patient.id)},
+          {"Geburtsdatum", base::dates::format(patient.birth_date)},
+          {"Pflegegrad", patient.care_level},
+          {"Versicherung", patient.insurance_name},
+          {"Telefon", patient.phone},
+          {"E-Mail", patient.email},
+          {"Adresse",
+           fmt::format("{} {}, {} {}", patient.street, patient.street_number, patient.postal_code, patient.city)}};
+}
+
+Facts medical_facts(const models::patient::Patient& patient) {
+  Facts facts{{"Diagnosen", patient.diagnoses.value_or("")},
+              {"Allergien", patient.allergies.value_or("")},
+              {"ICD-10", patient.icd_10_codes.value_or("")}};
+  std::erase_if(facts, [](const auto& fact) { return fact.second.empty(); });
+  return facts;
+}
+
+std::vector<std::string> topic_lines(const models::sis::SISRecord& assessment) {
+  std::vector<std::string> lines;
+  for (const auto& topic : models::sis::topics) {
+    const auto& [level, description] = assessment.*topic.member;
+    const char* label = base::enums::row_of(level).label;
+    lines.push_back(description.empty() ? fmt::format("  {} . . . . : {} [{}]", topic.label, label, label)
+                                        : fmt::format("  {} . . . . : {} — {}", topic.label, label, description));
+  }
+  return lines;
+}
+
+std::vector<std::string> medication_lines(const std::vector<models::medication::Medication>& plan) {
+  std::vector<std::string> lines;
+  for (const auto& medicine : plan | std::views::take(5)) {
+    lines.push_back(fmt::format("  {} . . . : {} ({}) — {}", medicine.name, medicine.strength.value_or(medicine.dosage),
+                                medicine.timing_display(), medicine.notes));
+    std::vector<std::string> how{medicine.route.value_or(""), medicine.frequency.value_or("")};
+    std::erase(how, "");
+    if (!how.empty()) lines.back() += fmt::format(" [{}]", base::text::join(how, " · "));
+  }
+  if (plan.size() > lines.size())
+    lines.push_back(fmt::format("  ... und {} weitere (→ Medikation-Tab)", plan.size() - lines.size()));
+  return lines;
+}
+
+std::vector<std::string> wound_lines(const std::vector<models::wound::WoundRecord>& newest_first) {
+  std::vector<std::string> lines;
+  for (const auto& wound : newest_first | std::views::take(3))
+    lines.push_back(fmt::format("  {} an {} . . : {:.1f}x{:.1f} cm — {}", wound.wound_type, wound.wound_location,
+                                wound.width_cm, wound.length_cm, wound.healing_progress));
+  return lines;
+}
+
+Result<std::vector<Budget>> budgets_of_year(std::int64_t patient_id, Date day) {
+  using db::budget_db::BudgetDb;
+  return db::attempt([&] {
+    const BudgetDb store = take(BudgetDb::open());
+    const Date start = BudgetDb::period_start_for_date(day, models::budget::BudgetPeriodKind::Year);
+    std::vector<Budget> budgets;
+    for (const char* category : {"SGB V", "SGB XI", "SGB XI §45b", "SGB XI §39/§42", "Privat"}) {
+      const auto budget = take(store.get_budget(patient_id, category, start));
+      if (budget && (budget->limit_amount > 0 || budget->used_amount > 0)) budgets.push_back(*budget);
+    }
+    return budgets;
+  });
+}
+
+std::string budget_usage(const Budget& budget) {
+  return fmt::format("{:.2f}€ / {:.2f}€ ({:.0f}%) {}", budget.used_amount, budget.limit_amount, budget.usage_percent(),
+                     verdict_on(budget.status));
+}
+
+Result<> record_absence(std::int64_t patient_id, std::string_view from, std::string_view to, const std::string& reason,
+                        const std::string& note) {
+  from = base::text::trim(from);
+  to = base::text::trim(to);
+  if (from.empty() || to.empty()) return fail("Bitte „Von“ und „Bis“ ausfüllen (Format JJJJ-MM-TT).");
+  const auto first = base::dates::parse_date(from), last = base::dates::parse_date(to);
+  if (!first || !last)
+    return fail(fmt::format("„{}“ ist kein gültiges Datum im Format JJJJ-MM-TT.", first ? "Bis" : "Von"));
+  if (*last < *first) return fail(fmt::format("Ungültiger Zeitraum: „Bis“ ({}) liegt vor „Von“ ({}).", to, from));
+
+  auto store = db::absence_db::AbsenceDb::open();
+  if (!store) return fail("Datenbank nicht erreichbar — Abwesenheit nicht gespeichert. " + store.error().text);
+  const auto id = store->insert({0, patient_id, *first, *last, reason, note});
+  if (!id) return fail("Abwesenheit konnte nicht gespeichert werden. " + id.error().text);
+  return {};
+}
+
+Result<models::care_plan::PflegeberichtInput> read_care_plan(std::int64_t patient_id) {
+  return db::attempt([&] {
+    const auto store = take(db::care_plan_db::CarePlanDb::open());
+    models::care_plan::PflegeberichtInput whole{.plan = take(store.get_plan(patient_id)),
+                                                .entries = take(store.get_entries(patient_id)),
+                                                .reviews = take(store.get_reviews(patient_id)),
+                                                .today = base::dates::today()};
+    if (const auto patient = take(db::with_store(&db::patient_db::PatientDb::get_by_id, patient_id))) {
+      whole.patient_name = fmt::format("{} {}", patient->first_name, patient->last_name);
+      whole.care_level = patient->care_level;
+    }
+    return whole;
+  });
+}
+
+std::string plan_state(const models::care_plan::CarePlan& plan, Date today) {
+  std::string review = "⚠ Noch keine Überprüfung dokumentiert";
+  if (plan.last_review) {
+    const std::string day = base::dates::format(*plan.last_review);
+    review = plan.review_overdue(today) ? "⚠ letzte Überprüfung: " + day + " (fällig!)" : "Letzte Überprüfung: " + day;
+  }
+  return fmt::format("Planung von {}  |  {}  |  Patient: {}", base::dates::format(plan.period_start), review,
+                     plan.patient_involved ? "einbezogen ✓" : "nicht einbezogen ⚠");
+}
+
+}  // namespace business::patient_record

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "base/result.h"
+#include "models/budget.h"
+#include "models/care_plan.h"
+#include "models/medication.h"
+#include "models/patient.h"
+#include "models/sis.h"
+#include "models/wound.h"
+
+// What a patient's record says, line by line, and what it accepts.
+namespace business::patient_record {
+
+using Facts = std::vector<std::pair<std::string, std::string>>;
+
+Facts master_data(const models::patient::Patient& patient);
+// Diagnoses, allergies and codes, as far as there are any.
+Facts medical_facts(const models::patient::Patient& patient);
+
+// The short forms of the overview: every topic, the first five medicines, the three newest wounds.
+std::vector<std::string> topic_lines(const models::sis::SISRecord& assessment);
+std::vector<std::string> medication_lines(const std::vector<models::medication::Medication>& plan);
+std::vector<std::string> wound_lines(const std::vector<models::wound::WoundRecord>& newest_first);
+
+// The patient's budgets that begin on that year's first day and have a limit or were used, in a fixed order.
+base::Result<std::vector<models::budget::Budget>> budgets_of_year(std::int64_t patient_id, base::dates::Date day);
+// "150.00€ / 100.00€ (150%) Erschöpft"
+std::string budget_usage(const models::budget::Budget& budget);
+
+// Stores an absence between two typed days, or says what is wrong with them.
+base::Result<> record_absence(std::int64_t patient_id, std::string_view from, std::string_view to,
+                              const std::string& reason, const std::string& note);
+
+// The whole care plan; with the patient's name and care level where the patient still exists.
+base::Result<models::care_plan::PflegeberichtInput> read_care_plan(std::int64_t patient_id);
+// Since when it holds, whether its review is due, and whether the patient had a say.
+std::string plan_state(const models::care_plan::CarePlan& plan, base::dates::Date today);
+
+}  // namespace business::patient_record

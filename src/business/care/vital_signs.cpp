@@ -1,0 +1,84 @@
+#include "business/care/vital_signs.h"
+
+#include <cstdlib>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/report_db.h"
+#include "db/vital_signs_db.h"
+#include "db/with_store.h"
+
+using base::fail;
+using base::Result;
+using db::vital_signs_db::VitalSignsDb;
+
+namespace business::vital_signs {
+
+Result<VitalSignReading> VitalSignsEngine::record_reading(VitalSignReading reading) {
+  auto store = VitalSignsDb::open();
+  if (!store) return fail("Datenbankfehler: " + store.error().text);
+  reading.measured_at = reading.created_at = base::dates::now();
+  const auto id = store->insert(reading);
+  if (!id) return fail("Fehler beim Speichern: " + id.error().text);
+  reading.id = *id;
+  return reading;
+}
+
+Result<> VitalSignsEngine::log_system_alarm(std::int64_t patient_id, const std::vector<std::string>& alerts) {
+  if (alerts.empty()) return {};
+  const models::report::CareReport alarm{
+      .patient_id = std::to_string(patient_id),
+      .staff_id = "System",
+      .report_date = base::dates::format(base::dates::now()),
+      .report_text = fmt::format("System-Alarm (Vitalzeichen):\n- {}\nAutomatisch generiert bei kritischen Werten.",
+                                 base::text::join(alerts, "\n- ")),
+      .category = models::report::alarm_category};
+  return db::with_store(&db::report_db::ReportDb::save, alarm).map([](int) {});
+}
+
+Result<std::vector<VitalSignReading>> VitalSignsEngine::get_history(std::int64_t patient_id) {
+  const auto store = VitalSignsDb::open();
+  if (!store) return fail("Datenbankfehler: " + store.error().text);
+  return base::prefixed("Fehler beim Laden: ", store->get_by_patient(patient_id));
+}
+
+Trend VitalSignsEngine::trend_systolic(const std::vector<VitalSignReading>& history, std::size_t readings) {
+  std::vector<std::int64_t> values;
+  for (std::size_t place = 0; place < std::min(readings, history.size()); ++place)
+    if (const auto systolic = history[place].blood_pressure_systolic) values.push_back(*systolic);
+  if (values.size() < 3) return {.stable = values.size()};
+
+  Trend trend;
+  for (std::size_t place = 1; place < values.size(); ++place) {
+    const std::int64_t later = values[place - 1], earlier = values[place];
+    if (std::abs(later - earlier) <= 5)
+      ++trend.stable;
+    else if (later < earlier && later >= 91 && later <= 139)
+      ++trend.improved;
+    else
+      ++trend.worsened;
+  }
+  return trend;
+}
+
+std::string VitalSignsEngine::format_values(const VitalSignReading& reading) {
+  std::vector<std::string> parts;
+  const auto add = [&](const char* form, const auto&... values) {
+    if ((values && ...)) parts.push_back(fmt::format(fmt::runtime(form), *values...));
+  };
+  add("RR {}/{} mmHg", reading.blood_pressure_systolic, reading.blood_pressure_diastolic);
+  add("HF {} bpm", reading.heart_rate);
+  add("Temp {:.1f} °C", reading.temperature);
+  add("BZ {:.1f} mg/dL", reading.blood_sugar);
+  add("SpO₂ {}%", reading.oxygen_saturation);
+  add("Gewicht {:.1f} kg", reading.weight);
+  add("Schmerz {}/10", reading.pain_level);
+  return parts.empty() ? "(keine Werte erfasst)" : base::text::join(parts, " | ");
+}
+
+std::string VitalSignsEngine::format_summary(const VitalSignReading& reading) {
+  return fmt::format("{} – {}", base::dates::shown(reading.measured_at), format_values(reading));
+}
+
+}  // namespace business::vital_signs

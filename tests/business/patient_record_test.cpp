@@ -1,0 +1,65 @@
+#include "business/care/patient_record.h"
+
+#include <gtest/gtest.h>
+
+#include "base/text.h"
+#include "db/budget_db.h"
+#include "support/invoices.h"
+
+using namespace business::patient_record;
+using namespace date::literals;
+
+TEST(PatientRecord, ShortensTheMedicationPlanToFiveLines) {
+  std::vector<models::medication::Medication> plan(7, {.name = "Ramipril", .dosage = "1 Tbl.", .timing = "1-0-0"});
+  plan[1].strength = "5 mg";
+  plan[1].route = "oral";
+  plan[1].frequency = "täglich";
+  plan[1].notes = "nüchtern";
+  plan[2].route = "";
+  plan[2].frequency = "täglich";
+  const auto lines = medication_lines(plan);
+  ASSERT_EQ(lines.size(), 6u);
+  EXPECT_EQ(lines[0], "  Ramipril . . . : 1 Tbl. (1-0-0) — ");
+  EXPECT_EQ(lines[1], "  Ramipril . . . : 5 mg (1-0-0) — nüchtern [oral · täglich]");
+  EXPECT_EQ(lines[2], "  Ramipril . . . : 1 Tbl. (1-0-0) —  [täglich]");
+  EXPECT_EQ(lines[5], "  ... und 2 weitere (→ Medikation-Tab)");
+  plan.resize(5);
+  EXPECT_EQ(medication_lines(plan).size(), 5u);
+}
+
+TEST(PatientRecord, ShowsTheYearsBudgetsThatHaveALimitOrWereUsed) {
+  support::Practice practice;
+  const std::int64_t id = practice.add(support::patient("Klein"));
+  for (const auto& [category, start, limit, used] : {std::tuple{"Privat", 2025_y / 1 / 1, 0, 20},
+                                                     {"SGB XI", 2025_y / 1 / 1, 100, 250},
+                                                     {"SGB V", 2025_y / 1 / 1, 0, 0},
+                                                     {"SGB XI §45b", 2025_y / 3 / 1, 100, 1}}) {
+    ASSERT_TRUE(db::with_store(&db::budget_db::BudgetDb::set_limit, id, category, start, 2025_y / 12 / 31, limit, ""));
+    practice.run(fmt::format("UPDATE budgets SET used_amount = {} WHERE billing_category = '{}'", used, category));
+  }
+  std::string shown;
+  for (const auto& budget : base::take(budgets_of_year(id, 2025_y / 3 / 9))) shown += budget_usage(budget) + ";";
+  EXPECT_EQ(shown, "250.00€ / 100.00€ (200%) Erschöpft;20.00€ / 0.00€ (0%) Gesund;");
+}
+
+TEST(PatientRecord, SaysWhatIsWrongWithAnAbsence) {
+  support::Practice practice;
+  const std::int64_t id = practice.add(support::patient("Klein"));
+  for (const auto& [from, to, answer] :
+       {std::tuple{" ", "2024-05-01", "Bitte „Von“ und „Bis“ ausfüllen (Format JJJJ-MM-TT)."},
+        {"2024-02-30", "morgen", "„Von“ ist kein gültiges Datum im Format JJJJ-MM-TT."},
+        {"2024-02-29", "1.3.2024", "„Bis“ ist kein gültiges Datum im Format JJJJ-MM-TT."},
+        {"2024-05-10 ", "2024-05-01", "Ungültiger Zeitraum: „Bis“ (2024-05-01) liegt vor „Von“ (2024-05-10)."},
+        {" 2024-05-10", "2024-05-10 ", ""}}) {
+    const auto recorded = record_absence(id, from, to, "Reha", "");
+    EXPECT_EQ(recorded ? "" : recorded.error().text, answer);
+  }
+  EXPECT_EQ(practice.rows("SELECT from_date, to_date, reason FROM patient_absences"), "2024-05-10|2024-05-10|Reha");
+}
+
+TEST(PatientRecord, SaysWhenThePlansReviewIsDue) {
+  EXPECT_EQ(plan_state({1, 2023_y / 5 / 1, 2024_y / 1 / 2, true}, 2025_y / 1 / 1),
+            "Planung von 2023-05-01  |  Letzte Überprüfung: 2024-01-02  |  Patient: einbezogen ✓");
+  EXPECT_EQ(plan_state({1, 2023_y / 5 / 1, 2024_y / 1 / 1}, 2025_y / 1 / 1),
+            "Planung von 2023-05-01  |  ⚠ letzte Überprüfung: 2024-01-01 (fällig!)  |  Patient: nicht einbezogen ⚠");
+}
