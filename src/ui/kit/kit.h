@@ -28,4 +28,10 @@ Result<> stored(const Result<Value>& outcome) {
   return {};
 }
 
+// The same for a number of written rows: a change that met no row is not stored.
+inline Result<> written(const Result<int>& rows) {
+  if (rows == 0) return fail("Nicht gespeichert: Dieser Eintrag wurde inzwischen gelöscht.");
+  return stored(rows);
+}
+
 }  // namespace ui::kit

@@ -163,10 +163,11 @@ Dialog::Dialog(Gtk::Widget* owner, const std::string& title, Size size) : conten
 
 Button& Dialog::close_button(const std::string& text) { return button(text, sigc::mem_fun(*this, &Dialog::close)); }
 
-FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept_text, Size size)
+FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept_text, Size size,
+                       const std::string& cancel)
     : Dialog(owner, title, size) {
   Button& save = button(accept_text, on(&FormWindow::accept)).suggested();
-  add_buttons({close_button("Abbrechen"), save});
+  add_buttons({close_button(cancel), save});
   set_default_widget(save);
 }
 

@@ -88,7 +88,8 @@ class Dialog : public Gtk::Window, public kit::Handlers {
 // input. Every other way of closing stores nothing. Enter accepts it too, unless there are more pages to fill in.
 class FormWindow : public Dialog {
  public:
-  FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept = "Speichern", Size size = {});
+  FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept = "Speichern", Size size = {},
+             const std::string& cancel = "Abbrechen");
 
   // After the form was stored and closed: the place to fill a list again.
   sigc::signal<void()>& signal_stored() { return stored_; }

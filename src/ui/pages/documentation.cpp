@@ -1,6 +1,8 @@
 #include "ui/pages/documentation.h"
 
+#include "base/text.h"
 #include "db/care_service_db.h"
+#include "db/sis_db.h"
 #include "ui/kit/kit.h"
 #include "ui/shared/patient_chooser.h"
 #include "ui/shared/patient_drop_down.h"
@@ -41,6 +43,24 @@ class CareServiceForm : public FormWindow {
   NumberField minutes_{"Dauer (Minuten)"};
 };
 
+// The three newest assessments, each in two lines at most: the services need the room.
+Items sis_references(std::int64_t patient) {
+  const auto newest = with_store(&db::sis_db::SISDb::get_latest_references_for_patient, patient, 3);
+  if (newest && newest->empty()) return {};
+  Items lines{text(small(bold("SIS-Referenzen (nur zur Orientierung):")))};
+  if (!newest) return {lines.front(), styled(text("Datenbankfehler: " + newest.error().text), "status-failed")};
+  for (const auto& sis : *newest) {
+    const std::string words = fmt::format("{}: {}{}", base::dates::format(sis.assessment_date), sis.care_needs_level,
+                                          sis.notes.empty() ? "" : " – " + sis.notes);
+    Label& line = text(base::text::replace_all(words, "\n", " "));
+    line.set_ellipsize(Pango::EllipsizeMode::END);
+    line.set_lines(2);
+    lines.push_back(with_tooltip(line, words));
+  }
+  lines.push_back(separator());
+  return lines;
+}
+
 class DocumentationPage : public Page {
  public:
   explicit DocumentationPage(const AppState& state) : Page("Pflegedokumentation"), state_(state) {
@@ -48,7 +68,9 @@ class DocumentationPage : public Page {
   }
 
   void refill() override {
-    if (const auto listed = patient_.refill(state_); !listed) return services_.show_failure(listed.error().text);
+    const auto listed = patient_.refill(state_);
+    replace_in(references_, sis_references(patient_.patient().value_or(0)));
+    if (!listed) return services_.show_failure(listed.error().text);
     services_.fill(with_store(&CareServiceDb::get_by_patient, patient_.patient().value_or(0)),
                    "Noch keine Leistungen dokumentiert.");
     services_.turn_to_last();  // the newest, and what was just recorded
@@ -59,7 +81,7 @@ class DocumentationPage : public Page {
     return tab(
         {text("Pflegeleistungen und Maßnahmen dokumentieren."),
          row({captioned("Patient:", patient_.steer(state_)), button("Neuer Eintrag", on(&DocumentationPage::record))}),
-         services_});
+         references_, services_});
   }
 
   static Item card(const CareService& service) {
@@ -84,6 +106,7 @@ class DocumentationPage : public Page {
   AppState state_;
   Tabs tabs_;
   PatientDropDown patient_;
+  Gtk::Box& references_ = column({}, Gap::tight);
   CardList<CareService> services_{card};
 };
 

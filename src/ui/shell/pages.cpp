@@ -15,19 +15,24 @@
 #include "ui/pages/documentation.h"
 #include "ui/pages/inventory.h"
 #include "ui/pages/news.h"
+#include "ui/pages/patient_detail/page.h"
 #include "ui/pages/patients/page.h"
 #include "ui/pages/payer_admin/page.h"
 #include "ui/pages/pinnwand/page.h"
+#include "ui/pages/report_admin.h"
 #include "ui/pages/routes/page.h"
 #include "ui/pages/service_catalog/page.h"
 #include "ui/pages/settings.h"
 #include "ui/pages/sidebar_config.h"
+#include "ui/pages/sis_admin.h"
 #include "ui/pages/site_config.h"
 #include "ui/pages/staff.h"
 #include "ui/pages/sync_config/page.h"
 #include "ui/pages/tasks.h"
 #include "ui/pages/ti_admin/page.h"
 #include "ui/pages/user_admin.h"
+#include "ui/pages/vital_signs.h"
+#include "ui/pages/wound_admin.h"
 
 namespace ui::pages {
 namespace {
@@ -50,14 +55,14 @@ const std::vector<Page>& all() {
       {"analytics", analytics::create_analytics_page, "Analyse", "Übersicht", {"auswertung", "statistik", "kennzahlen"}},
       {"news", news::create_news_page, "Neuigkeiten", "Übersicht", {"news", "aktuell", "changelog", "version", "updates"}},
       {"patients", patients::create_patients_page, "Patienten/Kunden", "Stammdaten"},
-      {"patient_detail", nullptr, "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
+      {"patient_detail", patient_detail::create_patient_detail_page, "Pflegeplan", "Stammdaten", {"pflegedokumentation", "care plan", "behandlungsplan"}},
       {"staff", staff::create_staff_page, "Mitarbeiter", "Stammdaten", {"personal", "pflegekräfte"}},
       {"payer", payer_admin::create_payer_admin_page, "Kostenträger", "Stammdaten", {"versicherungen", "zahlergruppen", "krankenkassen"}},
       {"docs", documentation::create_documentation_page, "Pflegedokumentation", "Dokumentation", {"pflegebericht"}},
-      {"reports", nullptr, "Pflegebericht", "Dokumentation", {"berichte", "report"}},
-      {"sis", nullptr, "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
-      {"wound", nullptr, "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
-      {"vital_signs", nullptr, "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
+      {"reports", report_admin::create_report_admin_page, "Pflegebericht", "Dokumentation", {"berichte", "report"}},
+      {"sis", sis_admin::create_sis_admin_page, "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
+      {"wound", wound_admin::create_wound_admin_page, "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
+      {"vital_signs", vital_signs::create_vital_signs_page, "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
       {"medication", nullptr, "Medikation", "Medikation", {"medikamente", "tabletten"}},
       {"billing", billing::create_billing_page, "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
       {"dta", nullptr, "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},

@@ -1,0 +1,48 @@
+#include "ui/kit/photo.h"
+
+#include <filesystem>
+
+#include "ui/kit/background.h"
+#include "ui/look/icons.h"
+
+namespace ui::kit {
+namespace {
+
+using Picture = base::Result<Glib::RefPtr<Gdk::Pixbuf>>;
+
+const std::string no_photo =
+    icons::svg(R"(<g opacity="0.6"><rect x="2" y="4" width="20" height="16" rx="2" fill="none" stroke="currentColor"/>)"
+               R"(<path d="m4 18 5-6 4 4 3-3 4 5z" fill="currentColor"/>)"
+               R"(<circle cx="16" cy="9" r="1.6" fill="currentColor"/></g>)");
+
+Picture read_upright(const std::string& file, int size) {
+  if (!std::filesystem::is_regular_file(file)) return base::fail("Datei nicht gefunden");
+  return Gdk::Pixbuf::create_from_file(file, size, size)->apply_embedded_orientation();
+}
+
+}  // namespace
+
+Photo::Photo(int size, const std::string& file) {
+  set_pixel_size(size);
+  show_file(file);
+}
+
+void Photo::show_file(const std::string& file) {
+  file_ = file;
+  set(icons::icon_texture(no_photo, get_pixel_size(), "#9aa0a8"));
+  set_has_tooltip(false);
+  if (file.empty()) return;
+  background::run(
+      *this, [file, size = get_pixel_size()] { return read_upright(file, size); },
+      [this, file](const Picture& picture) { show_read(file, picture); });
+}
+
+void Photo::show_read(const std::string& file, const Picture& picture) {
+  if (file != file_) return;  // another one was chosen meanwhile
+  if (picture)
+    set(Gdk::Texture::create_for_pixbuf(*picture));
+  else
+    with_tooltip(*this, "Foto nicht lesbar: " + picture.error().text);
+}
+
+}  // namespace ui::kit

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string>
+
+#include <gtkmm.h>
+
+#include "base/result.h"
+
+namespace ui::kit {
+
+// A photograph from a file, fitted into a square. A camera's picture takes long to read, so a worker does that; until
+// then, and where there is none, a neutral drawing stands in its place.
+class Photo : public Gtk::Image {
+ public:
+  explicit Photo(int size, const std::string& file = "");
+  void show_file(const std::string& file);
+
+ private:
+  void show_read(const std::string& file, const base::Result<Glib::RefPtr<Gdk::Pixbuf>>& picture);
+
+  std::string file_;
+};
+
+}  // namespace ui::kit

@@ -1,0 +1,224 @@
+#include "ui/pages/report_admin.h"
+
+#include <memory>
+
+#include "base/numbers.h"
+#include "base/text.h"
+#include "business/care/reporting.h"
+#include "db/report_db.h"
+#include "ui/kit/kit.h"
+#include "ui/shared/patient_drop_down.h"
+
+using namespace ui::kit;
+using namespace models::report;
+using app_state::AppState;
+using business::reporting::ReportEngine;
+using db::report_db::ReportDb;
+using ui::patient_drop_down::PatientDropDown;
+
+namespace ui::report_admin {
+namespace {
+
+std::string listed_name(const db::patient_db::PatientName& patient) {
+  return fmt::format("{} {} (#{})", patient.first_name, patient.last_name, patient.id);
+}
+
+class GeneratorTab : public View {
+ public:
+  explicit GeneratorTab(const AppState& state) : state_(state) {
+    add({row({captioned("Typ:", type_), captioned("Format:", format_)}, Gap::wide),
+         row({captioned("Von:", from_), captioned("Bis:", to_),
+              captioned("Patient:", patient_.on_change(on(&GeneratorTab::choose_patient)))},
+             Gap::wide),
+         row({generate_.suggested(), export_,
+              refresh_button(on(&GeneratorTab::show_history), "Verlauf aktualisieren")}),
+         status_, preview_, heading("Bisher generierte Berichte:"), history_});
+    const base::dates::Date today = base::dates::today();
+    from_.set(today.year() / today.month() / 1);
+    to_.set(today.year() / today.month() / date::last);
+    export_.set_sensitive(false);
+    preview_.view().set_wrap_mode(Gtk::WrapMode::NONE);
+    preview_.set_policy(Gtk::PolicyType::AUTOMATIC, Gtk::PolicyType::AUTOMATIC);
+    history_.fit_rows(120);
+  }
+
+  void refill() override {
+    if (const auto listed = patient_.refill(state_); !listed) status_.failed(listed.error().text);
+    show_history();
+  }
+
+ private:
+  using Report = std::shared_ptr<const ReportData>;  // a worker reads it, too
+  struct Exported {
+    GeneratedReport file;
+    Result<std::int64_t> in_history;
+  };
+
+  static Item history_card(const GeneratedReport& file) {
+    return text(fmt::format("{} · {} · {} ({} Bytes)", base::dates::shown(file.created_at), file.report_type,
+                            file.format, file.file_size));
+  }
+
+  void show_history() {
+    history_.fill(with_store(&ReportDb::get_generated_reports, 20), "Noch keine Berichte generiert.",
+                  "Datenbankfehler: ");
+  }
+
+  // "Alle Patienten" leaves the global patient alone.
+  void choose_patient() {
+    if (const auto patient = patient_.patient()) state_.set_current_patient_id(*patient);
+  }
+
+  Result<ReportParams> params() const {
+    return attempt([&] {
+      take(from_.optional_value());  // without a first day, the period has no beginning
+      take(to_.value());
+      return ReportParams{patient_.patient(), from_.trimmed(), to_.trimmed(), take(format_.value()),
+                          take(type_.value())};
+    });
+  }
+
+  void generate() {
+    const auto wanted = params();
+    if (!wanted) return show_report(tl::unexpected(wanted.error()));
+    // Even to forget a million rows takes its time, so the worker does that, too.
+    auto work = [wanted = *wanted, before = std::move(report_)](const base::Progress& progress) mutable {
+      before.reset();
+      return ReportEngine::generate(wanted, progress);
+    };
+    background::run(*this, {{generate_, export_}, &status_, "Bericht wird erstellt …"}, std::move(work),
+                    on(&GeneratorTab::show_report));
+  }
+
+  void show_report(Result<ReportData> report) {
+    export_.set_sensitive(report.has_value());
+    if (!report) return preview_.set("Fehler:\n" + report.error().text);
+    preview_.set(business::reporting::preview_text(*report, 500));
+    report_ = std::make_shared<const ReportData>(std::move(*report));
+  }
+
+  void export_report() {
+    const auto work = [report = report_, format = *format_.chosen()] {
+      return ReportEngine::export_to_data_folder(*report, format, base::dates::now())
+          .map([](const GeneratedReport& file) {
+            return Exported{file, with_store(&ReportDb::save_generated_report, file)};
+          });
+    };
+    background::run(*this, {{generate_, export_}, &status_, "Bericht wird exportiert …"}, work,
+                    on(&GeneratorTab::show_export));
+  }
+
+  void show_export(const Result<Exported>& exported) {
+    if (!exported) return preview_.set("Export-Fehler:\n" + exported.error().text);
+    const auto& [file, in_history] = *exported;
+    preview_.set(fmt::format("Bericht exportiert:\nDatei: {}\nGröße: {} Bytes\nFormat: {}", file.file_path,
+                             file.file_size, file.format));
+    status_.report(in_history, {}, "Die Datei fehlt im Verlauf: ");
+    show_history();
+  }
+
+  AppState state_;
+  Report report_;
+  Choice<ReportType> type_{choices_of<ReportType>()};
+  Choice<ReportFormat> format_{choices_of<ReportFormat>()};
+  DateField from_{"JJJJ-MM-TT", DateForm::iso}, to_{"JJJJ-MM-TT", DateForm::iso};
+  PatientDropDown patient_{{"Alle Patienten", listed_name}};
+  Button generate_{"Bericht generieren", on(&GeneratorTab::generate)};
+  Button export_{"Exportieren", on(&GeneratorTab::export_report)};
+  StatusLine status_;
+  Output preview_;
+  CardList<GeneratedReport> history_{history_card};
+};
+
+class CareReportForm : public FormWindow {
+ public:
+  CareReportForm(Gtk::Widget* owner, const CareReport& report)
+      : FormWindow(owner, report.id == 0 ? "Neuer Pflegebericht" : "Pflegebericht bearbeiten", "Speichern", {500}),
+        report_(report) {
+    add_fields(
+        {{"Patient:", patient_}, {"Datum (JJJJ-MM-TT):", date_}, {"Kategorie:", category_}, {"Bericht:", tall(text_)}});
+    status_.report(patient_.refill(), {}, {});
+    patient_.select(base::numbers::parse<std::int64_t>(report.patient_id));
+    date_.set(report.report_date);
+    category_.select_stored(report.category, report.category);
+    text_.set(report.report_text);
+  }
+
+ private:
+  Result<> store() override {
+    CareReport report = report_;
+    // The report of somebody who is not listed any more stays theirs.
+    if (report.id == 0 || patient_.patient()) report.patient_id = fmt::to_string(take(patient_.value()));
+    report.report_date = date_.typed();
+    report.category = take(category_.value());
+    report.report_text = text_.typed();
+    return written(with_store(&ReportDb::save, report));
+  }
+
+  CareReport report_;
+  PatientDropDown patient_{{"(bitte wählen)", listed_name}};
+  TextField date_{"JJJJ-MM-TT"};
+  Choice<std::string> category_{choices_of({categories.begin(), categories.end()})};
+  NoteField text_{7};
+};
+
+class CareReportsTab : public View {
+ public:
+  CareReportsTab() {
+    add({row({button("Neuer Eintrag", on(&CareReportsTab::create)), refresh_button(on(&CareReportsTab::refill))}),
+         reports_});
+  }
+
+  // Everybody's reports of all years are too many for the main thread.
+  void refill() override {
+    background::run(
+        *this, [] { return with_store(&ReportDb::get_all); }, on(&CareReportsTab::show_read, ++readings_));
+  }
+
+ private:
+  void show_read(int reading, Result<std::vector<CareReport>> reports) {
+    if (reading == readings_) reports_.fill(std::move(reports), "Keine Pflegeberichte vorhanden.", "Datenbankfehler: ");
+  }
+
+  Item card(const CareReport& report) {
+    const std::string line = fmt::format("[{}] Patient: {} · {} · {}", report.category, report.patient_id,
+                                         report.report_date, base::text::replace_all(report.report_text, "\n", " "));
+    return row({wide(with_tooltip(text(line).one_line(), report.report_text)),
+                button("Bearbeiten", on(&CareReportsTab::edit, report)),
+                button("Löschen", on(&CareReportsTab::ask_to_remove, report.id, report.report_date))});
+  }
+
+  void create() { edit({.report_date = base::dates::format(base::dates::today())}); }
+  void edit(const CareReport& report) {
+    windows::open<CareReportForm>(this, report).signal_stored().connect(on(&CareReportsTab::refill));
+  }
+
+  void ask_to_remove(std::int32_t id, const std::string& day) {
+    ask_to_delete(this, fmt::format("Bericht vom {} wirklich löschen?", day), on(&CareReportsTab::remove, id));
+  }
+  void remove(std::int32_t id) {
+    if (const auto gone = with_store(&ReportDb::remove, id); !gone) show_not_deleted(this, gone.error());
+    refill();
+  }
+
+  int readings_ = 0;  // only the last one that was begun is shown
+  CardList<CareReport> reports_{on(&CareReportsTab::card)};
+};
+
+class ReportPage : public Page {
+ public:
+  explicit ReportPage(const AppState& state) : Page("Pflegebericht", "Berichte & Dokumentation") {
+    add({tabs_.with({{"Berichte generieren", make<GeneratorTab>(state)}, {"Pflegeberichte", make<CareReportsTab>()}})});
+  }
+
+  void refill() override { tabs_.refill(); }
+
+ private:
+  Tabs tabs_;
+};
+
+}  // namespace
+
+Page* create_report_admin_page(const AppState& state) { return &make<ReportPage>(state); }
+
+}  // namespace ui::report_admin

@@ -1,0 +1,139 @@
+#include "ui/pages/sis_admin.h"
+
+#include <algorithm>
+#include <array>
+
+#include "db/patient_db.h"
+#include "db/sis_db.h"
+#include "ui/kit/kit.h"
+#include "ui/shared/patient_chooser.h"
+
+using namespace ui::kit;
+using app_state::AppState;
+using db::sis_db::SISDb;
+using models::sis::SISCareLevel;
+using models::sis::SISRecord;
+using models::sis::Topic;
+using models::sis::topics;
+
+namespace ui::sis_admin {
+namespace {
+
+class AssessmentForm : public FormWindow {
+ public:
+  AssessmentForm(Gtk::Widget* owner, const SISRecord& record)
+      : FormWindow(owner, record.id == 0 ? "Neue SIS-Dokumentation" : "SIS-Dokumentation bearbeiten", "Speichern",
+                   {640, 700}),
+        id_(record.id) {
+    add({heading("Allgemeine Informationen")});
+    add_row({{"Patient ID", patient_id_}, {"Datum", date_}});
+    auto in_form = topics;
+    std::ranges::sort(in_form, {}, &Topic::form_place);
+    for (const Topic& topic : in_form) add_topic(topic, record.*topic.member);
+    add({heading("Zusammenfassung & Notizen"), care_needs_level_});
+    add_fields({{"Pflegeplanung:", care_plan_}, {"Allgemeine Notizen:", notes_}});
+
+    patient_id_.set_text(fmt::to_string(record.patient_id));
+    if (record.id != 0) date_.set(record.assessment_date);
+    care_needs_level_.set(record.care_needs_level);
+    care_plan_.set(record.care_plan);
+    notes_.set(record.notes);
+    set_focus(date_);
+  }
+
+ private:
+  struct TopicFields {
+    Choice<SISCareLevel> level;
+    NoteField description{2};
+  };
+
+  void add_topic(const Topic& topic, const models::sis::SISDimension& assessed) {
+    auto& [level, description] = topics_[topic.form_place];
+    Choices<SISCareLevel> levels;
+    for (const auto& offered : base::enums::all<SISCareLevel>) levels.emplace_back(offered.value, offered.choice);
+    level.offer(std::move(levels));
+    level.select(assessed.level);
+    description.set(assessed.description);
+    add({topic.form_heading ? &heading(topic.form_heading) : nullptr,
+         column({row({wide(styled(caption(topic.form_label, level), "heading")), level}), description}, Gap::tight)});
+  }
+
+  Result<> store() override {
+    const base::dates::DateTime now(date::floor<std::chrono::seconds>(base::dates::now_utc()).time_since_epoch());
+    SISRecord record{.id = id_,
+                     .patient_id = take(patient_id_.value()),
+                     .assessment_date = take(date_.optional_value()).value_or(base::dates::today()),
+                     .care_needs_level = care_needs_level_.typed(),
+                     .care_plan = care_plan_.typed(),
+                     .notes = notes_.typed(),
+                     .recorded_at = now,
+                     .created_at = now,
+                     .updated_at = now};
+    for (const Topic& topic : topics) {
+      const auto& [level, description] = topics_[topic.form_place];
+      record.*topic.member = {take(level.value()), description.typed()};
+    }
+    if (!take(with_store(&db::patient_db::PatientDb::get_by_id, record.patient_id)))
+      return fail(fmt::format("Patient mit ID {} nicht gefunden", record.patient_id));
+    return written(with_store(&SISDb::save, record));
+  }
+
+  std::int64_t id_;
+  NumberField patient_id_{"Patient ID", 1};
+  DateField date_{"Datum (YYYY-MM-DD)", DateForm::iso};
+  std::array<TopicFields, topics.size()> topics_;  // in the order of the form
+  TextField care_needs_level_{"Pflegegrad / Bedarf"};
+  NoteField care_plan_, notes_;
+};
+
+class SisPage : public Page {
+ public:
+  explicit SisPage(const AppState& state)
+      : Page("SIS-Dokumentation",
+             "SIS - Strukturiertes Informationssystem — Dokumentation der Pflegebedürfnisse und Ressourcen des "
+             "Patienten."),
+        state_(state) {
+    add({row({patient_chooser::global_patient_button(state), button("Neuer Eintrag", on(&SisPage::create)),
+              refresh_button(on(&SisPage::refill))}),
+         assessments_});
+  }
+
+  void refill() override {
+    const auto patient = state_.get_current_patient_id();
+    if (!patient)
+      return assessments_.show_notice(
+          "Kein Patient ausgewählt. Bitte wähle zuerst einen Patienten (Patienten oder Dashboard).");
+    assessments_.fill(with_store(&SISDb::get_by_patient, *patient),
+                      "Keine SIS-Daten für diesen Patienten. Bitte erstelle eine new Dokumentation.");
+  }
+
+ private:
+  Item card(const SISRecord& record) {
+    const std::string day = base::dates::format(record.assessment_date);
+    return row({wide(text(fmt::format("Patient ID: {} - Datum: {}", record.patient_id, day))),
+                button("Bearbeiten", on(&SisPage::edit, record)),
+                button("Löschen", on(&SisPage::ask_to_remove, record.id, day))});
+  }
+
+  void create() { edit({.patient_id = state_.get_current_patient_id().value_or(0)}); }
+  void edit(const SISRecord& record) {
+    windows::open<AssessmentForm>(this, record).signal_stored().connect(on(&SisPage::refill));
+  }
+
+  void ask_to_remove(std::int64_t id, const std::string& day) {
+    ask_to_delete(this, fmt::format("SIS-Eintrag vom {} wirklich löschen?", day), on(&SisPage::remove, id));
+  }
+  void remove(std::int64_t id) {
+    if (const auto gone = with_store(&SISDb::remove, id); !gone) show_not_deleted(this, gone.error());
+    refill();
+  }
+
+  AppState state_;
+  CardList<SISRecord> assessments_{on(&SisPage::card)};
+};
+
+}  // namespace
+
+Page* create_sis_admin_page(const AppState& state) { return &make<SisPage>(state); }
+
+}  // namespace ui::sis_admin

@@ -1,0 +1,151 @@
+#include "ui/pages/vital_signs.h"
+
+#include "base/text.h"
+#include "business/care/vital_signs.h"
+#include "ui/kit/columns.h"
+#include "ui/kit/kit.h"
+#include "ui/shared/patient_drop_down.h"
+
+using namespace ui::kit;
+using app_state::AppState;
+using business::vital_signs::VitalSignReading;
+using business::vital_signs::VitalSignsEngine;
+
+namespace ui::vital_signs {
+namespace {
+
+const Columns history_columns{{"Zeitpunkt", 16}, {"Werte", 62}, {"Alarme", 24}};
+
+Item history_card(const VitalSignReading& reading) {
+  const auto alerts = reading.abnormal_alerts();
+  Text values = VitalSignsEngine::format_values(reading);
+  std::vector<std::string> remarks{reading.notes, reading.recorded_by};
+  std::erase(remarks, "");
+  if (!remarks.empty()) values += rich("\n<i>{}</i>", base::text::join(remarks, " — "));
+  return history_columns.cells({base::dates::shown(reading.measured_at), values,
+                                alerts.empty() ? Text("✓") : colored("#ff6b6b", base::text::join(alerts, "; "))});
+}
+
+Text trend_line(const std::vector<VitalSignReading>& history) {
+  const auto [stable, improved, worsened] = VitalSignsEngine::trend_systolic(history, 20);
+  return rich(
+      "<span foreground='#00D8FF'>RR-Trend (letzte {} Messungen): <span foreground='green'>{} ✓ stabil</span> | "
+      "<span foreground='blue'>{} ↑ verbessert</span> | <span foreground='#ff6b6b'>{} ↓ verschlechtert</span></span>",
+      std::max<std::size_t>(1, stable + improved + worsened), stable, improved, worsened);
+}
+
+std::string listed_name(const db::patient_db::PatientName& patient) {
+  return fmt::format("{} {} (ID {})", patient.first_name, patient.last_name, patient.id);
+}
+
+// A field that stands at 0 was not measured.
+template <class Number>
+std::optional<Number> measured(SpinField& field) {
+  const double number = field.value();
+  return number > 0 ? std::optional(static_cast<Number>(number)) : std::nullopt;
+}
+
+class VitalSignsPage : public Page {
+ public:
+  explicit VitalSignsPage(const AppState& state)
+      : Page("Vitalzeichen", "Erfassung von Blutdruck, Puls, Temperatur, Blutzucker, SpO₂, Gewicht und Schmerz."),
+        state_(state) {
+    add({captioned("Patient:", wide(patient_.on_change(on(&VitalSignsPage::choose_patient)))),
+         row({grid({{name("Blutdruck", systolic_),
+                     row({systolic_, caption("/", diastolic_), diastolic_, hint("mmHg · Norm 120/80")})},
+                    line("Puls", heart_rate_, "bpm · Norm 60–80"),
+                    line("Temperatur", temperature_, "°C · Norm 36,5–37,5"),
+                    line("Blutzucker", blood_sugar_, "mg/dL · Norm <100")}),
+              grid({line("SpO₂", saturation_, "% · Norm 95–100"), line("Gewicht", weight_, "kg"),
+                    line("Schmerz (0–10)", pain_, "")})},
+             Gap::wide),
+         row({wide(captioned("Notizen:", wide(notes_))), recorded_by_,
+              button("Speichern", on(&VitalSignsPage::save)).suggested(),
+              refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
+         status_, heading("Messverlauf"), column({history_columns.titles_of_list(), history_}, Gap::none), trend_});
+    for (SpinField* field : fields()) field->set_width_chars(5);
+  }
+
+  void refill() override {
+    if (const auto listed = patient_.refill(state_); !listed) return show_no_history(listed.error());
+    show_history();
+  }
+
+ private:
+  static Item name(const std::string& words, SpinField& field) { return styled(caption(words, field), "feldlabel"); }
+  static Items line(const std::string& words, SpinField& field, const std::string& unit) {
+    return {name(words, field), row({field, hint(unit)})};
+  }
+
+  std::array<SpinField*, 8> fields() {
+    return {&systolic_, &diastolic_, &heart_rate_, &temperature_, &blood_sugar_, &saturation_, &weight_, &pain_};
+  }
+
+  // To choose nobody here leaves the global patient alone.
+  void choose_patient() {
+    if (patient_.patient() && patient_.patient() != state_.get_current_patient_id())
+      return state_.set_current_patient_id(*patient_.patient());
+    show_history();
+  }
+
+  void show_history() {
+    // What was said about one patient must not stand above the readings of another.
+    if (std::exchange(shown_, patient_.patient()) != patient_.patient()) status_.clear();
+    trend_.set({});
+    if (!shown_) return history_.show_notice("Kein Patient ausgewählt.");
+    auto history = VitalSignsEngine::get_history(*shown_);
+    if (!history) return show_no_history(history.error());
+    trend_.set(trend_line(*history));
+    history_.fill(std::move(history), "Noch keine Messungen erfasst.");
+  }
+  void show_no_history(const base::Error& error) {
+    trend_.set({});
+    history_.show_failure(error.text);
+  }
+
+  void save() {
+    const auto patient = patient_.value("Bitte wählen Sie einen Patienten.");
+    if (!patient) return status_.failed(patient.error().text);
+    const auto reading = VitalSignsEngine::record_reading({.patient_id = *patient,
+                                                           .blood_pressure_systolic = measured<int>(systolic_),
+                                                           .blood_pressure_diastolic = measured<int>(diastolic_),
+                                                           .heart_rate = measured<int>(heart_rate_),
+                                                           .temperature = measured<double>(temperature_),
+                                                           .blood_sugar = measured<double>(blood_sugar_),
+                                                           .oxygen_saturation = measured<int>(saturation_),
+                                                           .weight = measured<double>(weight_),
+                                                           .pain_level = measured<int>(pain_).value_or(0),
+                                                           .notes = notes_.typed(),
+                                                           .recorded_by = recorded_by_.typed()});
+    if (!status_.report(reading, "Messung gespeichert. Alle Werte im Normalbereich.")) return;
+    if (const auto alerts = reading->abnormal_alerts(); !alerts.empty()) raise_alarm(*patient, alerts);
+    for (SpinField* field : fields()) field->set(0);
+    notes_.set("");
+    show_history();
+    history_.scroll_to_top();
+  }
+
+  void raise_alarm(std::int64_t patient, const std::vector<std::string>& alerts) {
+    Text said = "Messung gespeichert. Auffälligkeiten:";
+    for (const std::string& alert : alerts) said += colored("#ff6b6b", "\n" + alert);
+    if (const auto logged = VitalSignsEngine::log_system_alarm(patient, alerts); !logged)
+      said += "\nDer Pflegebericht dazu wurde nicht gespeichert: " + logged.error().text;
+    status_.warn(said);
+  }
+
+  AppState state_;
+  patient_drop_down::PatientDropDown patient_{{"-- Bitte wählen --", listed_name}};
+  std::optional<std::int64_t> shown_;
+  SpinField systolic_{0, 300}, diastolic_{0, 200}, heart_rate_{0, 300}, temperature_{0, 45, 0.1, 1},
+      blood_sugar_{0, 600}, saturation_{0, 100}, weight_{0, 300, 0.1, 1}, pain_{0, 10};
+  TextField notes_{"z.B. Patient fühlt sich wohl"}, recorded_by_{"Aufgenommen von", 22};
+  StatusLine status_;
+  CardList<VitalSignReading> history_{history_card};
+  Label& trend_ = mono({});
+};
+
+}  // namespace
+
+Page* create_vital_signs_page(const AppState& state) { return &make<VitalSignsPage>(state); }
+
+}  // namespace ui::vital_signs

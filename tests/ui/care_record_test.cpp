@@ -1,0 +1,233 @@
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "db/all_stores.h"
+#include "support/screen.h"
+
+namespace {
+
+struct CareRecordPages : testing::Test {
+  CareRecordPages() {
+    EXPECT_TRUE(db::open_all_stores());
+    database.exec(R"(INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) VALUES
+      ('Änne', 'Adam', '1940-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'),
+      ('Jörg', 'Groß <b> & Co', '1950-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'))");
+    screen.state.set_current_patient_id(2);
+  }
+
+  std::string value(const std::string& sql) { return support::value(database, sql); }
+
+  // Presses the button while the table takes no rows, and again once it does: what is stored then was kept in the form.
+  void save_at_second_try(const std::string& table, const std::string& button = "Speichern") {
+    database.exec("CREATE TRIGGER full BEFORE INSERT ON " + table + " BEGIN SELECT RAISE(ABORT, 'Platte voll'); END");
+    screen.click(button);
+    EXPECT_TRUE(screen.shows("Platte voll")) << table;
+    database.exec("DROP TRIGGER full");
+    screen.click(button);
+    screen.finish_work();
+    EXPECT_FALSE(screen.shows("Platte voll")) << table;
+  }
+
+  support::Screen screen;
+  SQLite::Database database = screen.folder.database();
+};
+
+}  // namespace
+
+TEST_F(CareRecordPages, KeepContactsAndAbsencesWithTheirPatient) {
+  screen.open("patient_detail");
+  EXPECT_TRUE(screen.shows("Groß <b> & Co, Jörg"));
+  screen.click("Kontakte");
+  EXPECT_TRUE(screen.shows("Bezugspersonen & Kontakte"));
+  screen.type("Name *", " Ute ");
+  screen.type("Notiz", "nur <abends>");
+  save_at_second_try("patient_contacts", "Kontakt hinzufügen");
+  EXPECT_EQ(value("SELECT patient_id || contact_role || name FROM patient_contacts"), "2AngehörigeUte");
+  EXPECT_TRUE(screen.shows("• nur <abends>"));
+  screen.click("Kontakt löschen");
+  EXPECT_TRUE(screen.shows("Noch keine Kontakte hinterlegt."));
+
+  screen.click("Abwesenheiten");
+  screen.type("Von (JJJJ-MM-TT)", "2000-01-01");
+  screen.type("Bis (JJJJ-MM-TT)", "2999-01-01");
+  save_at_second_try("patient_absences", "Abwesenheit eintragen");
+  EXPECT_TRUE(screen.shows("PATIENT IST HEUTE ABWESEND"));
+  screen.type("Grund", "Reha");
+  screen.state.set_current_patient_id(1);
+  EXPECT_FALSE(screen.shows("PATIENT IST HEUTE ABWESEND"));
+  EXPECT_EQ(screen.typed("Grund"), "");
+  screen.state.set_current_patient_id(9);
+  EXPECT_TRUE(screen.shows("Patient nicht gefunden."));
+  EXPECT_FALSE(screen.shows("Abwesenheit eintragen"));
+}
+
+TEST_F(CareRecordPages, CarryAnAssessmentIntoRecordAndDocumentation) {
+  screen.open("sis");
+  screen.click("Neuer Eintrag");
+  screen.choose("Haushalt", "N/A");
+  screen.type("Pflegegrad / Bedarf", "PG 3");
+  screen.type("Allgemeine Notizen:", "hört schlecht");
+  screen.type("Datum (YYYY-MM-DD)", "5.3.2024");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Datum: Bitte geben Sie ein Datum wie"));
+  screen.type("Datum (YYYY-MM-DD)", "2024-03-05");
+  save_at_second_try("sis_records");
+  EXPECT_TRUE(screen.shows("Patient ID: 2 - Datum: 2024-03-05"));
+  screen.click("Bearbeiten");
+  screen.choose("Wohnsituation", "Abhängig");
+  screen.click("Speichern");
+
+  screen.open("docs");
+  EXPECT_TRUE(screen.shows("2024-03-05: PG 3 – hört schlecht"));
+  screen.open("patient_detail");
+  EXPECT_TRUE(screen.shows("Haushalt . . . . : Nicht anwendbar [Nicht anwendbar]"));
+  EXPECT_TRUE(screen.shows("Wohnsituation . . . . : Abhängig [Abhängig]"));
+  screen.click("SIS-Bewertung");
+  EXPECT_TRUE(screen.shows("Einschätzung vom 2024-03-05"));
+
+  screen.open("sis");
+  screen.click("Löschen");
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("Keine SIS-Daten für diesen Patienten."));
+}
+
+TEST_F(CareRecordPages, PlanReviewAndReportTheCare) {
+  screen.open("patient_detail");
+  screen.click("Pflegeplan (Ziele)");
+  screen.click("Plan bearbeiten");
+  screen.type("Pflegesituation / Diagnose (frei):", " Sturzgefahr ");
+  save_at_second_try("care_plans");
+  screen.click("+ Ziel/Maßnahme");
+  screen.type("Ziel (mit Patient formuliert):", "Gehen");
+  screen.type("Zieldatum (optional, JJJJ-MM-TT):", "2025-13-01");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Zieldatum: Bitte"));
+  screen.type("Zieldatum (optional, JJJJ-MM-TT):", "");
+  save_at_second_try("care_plan_entries");
+  screen.click("Überprüfung dokumentieren");
+  screen.type("Datum:", "2020-02-01");
+  screen.type("Überprüft von:", "Ute");
+  save_at_second_try("care_plan_reviews");
+  EXPECT_TRUE(screen.shows("⚠ letzte Überprüfung: 2020-02-01 (fällig!)"));
+
+  database.exec("UPDATE care_plan_entries SET goal = 'Treppen steigen'");  // somebody else, meanwhile
+  screen.click("⋮");
+  screen.click("Abgeschlossen");
+  EXPECT_TRUE(screen.shows("● Treppen steigen"));
+  EXPECT_TRUE(screen.shows("Ziele & Maßnahmen (0 offen / 1 gesamt)"));
+  screen.click("Pflegebericht erstellen");
+  for (const char* part : {"Jörg Groß <b> & Co\n", "\n  Sturzgefahr\n", "01.02.2020 — durch Ute"})
+    EXPECT_TRUE(screen.shows(part)) << part;
+}
+
+TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
+  screen.open("wound");
+  screen.click("Neuer Eintrag");
+  screen.type("Breite (cm)", "2,5");
+  screen.type("Tiefe (cm)", "1");
+  for (const char* wrong : {"nan", "-1", "1000000000000000000000000000000000000000"}) {
+    screen.type("Länge (cm)", wrong);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows("Länge: Bitte geben Sie ein Maß ein")) << wrong;
+  }
+  screen.type("Länge (cm)", "2.4");
+  save_at_second_try("wound_records");
+  EXPECT_TRUE(screen.shows("Größe: 2.5x2.4cm | Tiefe: 1.0cm | Fläche: 6.0 cm²  |  Volumen (geschätzt): 3.1 cm³"));
+
+  database.exec("UPDATE wound_records SET photo_type = 'Röntgen', photo_capture_date = '2026-06-29 14:30:00'");
+  screen.click("↻");
+  for (const char* field : {"Lokalisation", "Behandlung:"}) {
+    screen.click("Details");
+    screen.type(field, field);
+    screen.click("Speichern");
+  }
+  EXPECT_EQ(value("SELECT printf('%d %s %s %s %s %.2f', patient_id, wound_location, treatment, photo_type, "
+                  "photo_capture_date, length_cm) FROM wound_records"),
+            "2 Lokalisation Behandlung: Röntgen 2026-06-29 14:30:00 2.40");
+
+  screen.click("Details");
+  database.exec("DELETE FROM wound_records");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("inzwischen gelöscht"));
+}
+
+TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
+  screen.open("vital_signs");
+  screen.type("Temperatur", "38,5");
+  screen.type("Aufgenommen von", "Ute");
+  save_at_second_try("vital_signs");
+  EXPECT_TRUE(screen.shows("Messung gespeichert. Auffälligkeiten:\nFieber: 38.5 °C"));
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Alle Werte im Normalbereich."));
+  EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s', quote(heart_rate), quote(temperature), pain_level, "
+                  "recorded_by)) FROM vital_signs"),
+            "NULL 38.5 0 Ute,NULL NULL 0 Ute");
+  screen.choose("Patient:", "-- Bitte wählen --");
+  EXPECT_FALSE(screen.shows("Normalbereich") || screen.shows("Fieber"));
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Bitte wählen Sie einen Patienten."));
+
+  screen.open("patient_detail");
+  EXPECT_TRUE(screen.shows("Temp 38.5 °C") && screen.shows("[System-Alarm]"));
+  screen.open("reports");
+  screen.click("Pflegeberichte");
+  screen.finish_work();
+  screen.click("Bearbeiten");
+  screen.choose("Patient:", "(bitte wählen)");
+  screen.type("Bericht:", "Arzt informiert");
+  screen.click("Speichern");
+  EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s', patient_id, staff_id, category, report_text)) "
+                  "FROM care_reports"),
+            "2 System System-Alarm Arzt informiert");
+
+  screen.click("Neuer Eintrag");
+  screen.type("Bericht:", "Ruhige Nacht");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Bitte wählen Sie zuerst einen Patienten aus."));
+  screen.choose("Patient:", "Änne Adam (#1)");
+  save_at_second_try("care_reports");
+  EXPECT_TRUE(screen.shows("[Allgemein] Patient: 1 · ") && screen.shows("Ruhige Nacht"));
+}
+
+TEST_F(CareRecordPages, GenerateAndExportAReport) {
+  const auto generate = [&] {
+    screen.click("Bericht generieren");
+    screen.finish_work();
+  };
+  screen.open("reports");
+  screen.choose("Typ:", "Patienten-Pflegeübersicht");
+  generate();
+  EXPECT_TRUE(screen.shows("Patient │ Jörg Groß <b> & Co"));
+  screen.choose("Format:", "CSV");
+  screen.click("Exportieren");
+  screen.finish_work();
+  const auto file = base::files::read(screen.folder.path() / value("SELECT file_path FROM generated_reports"));
+  ASSERT_TRUE(file);
+  EXPECT_TRUE(screen.shows(fmt::format("Patienten-Pflegeübersicht · CSV ({} Bytes)", file->size())));
+
+  screen.choose("Patient:", "Alle Patienten");
+  EXPECT_EQ(screen.state.get_current_patient_id(), 2);
+  generate();
+  EXPECT_TRUE(screen.shows("Fehler:\nBitte einen Patienten auswählen."));
+  for (Gtk::Button* button : screen.all<Gtk::Button>())
+    EXPECT_FALSE(button->get_label() == "Exportieren" && button->get_sensitive());
+  screen.type("Bis:", "31.3.2025");
+  generate();
+  EXPECT_TRUE(screen.shows("Fehler:\nBis: Bitte"));
+}
+
+TEST_F(CareRecordPages, ShowTheNewestServicesAndSayWhatCannotBeRead) {
+  for (int day = 1; day <= 6; ++day)
+    db::execute(database,
+                "INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, "
+                "created_at, updated_at) VALUES (2, 'Waschen', '2025-03-0' || ?1, 30, '', ?2, ?2)",
+                day, "2025-03-01 08:00:00");
+  database.exec(R"(INSERT INTO wound_records (patient_id, wound_type, wound_location, recorded_at, created_at,
+    updated_at) VALUES (2, '', '', '', '', ''))");
+  screen.open("patient_detail");
+  EXPECT_TRUE(screen.shows("Letzte Leistungen (6)") && screen.shows("2025-03-06") && screen.shows("2025-03-02"));
+  EXPECT_FALSE(screen.shows("2025-03-01"));
+  EXPECT_TRUE(screen.shows("Datenbankfehler: Spalte 4 (width_cm)"));
+  screen.click("Wunden");
+  EXPECT_TRUE(screen.shows("Datenbankfehler: Spalte 4 (width_cm)"));
+}
