@@ -1,4 +1,5 @@
 #include "benchmarks/benchmark.h"
+#include "business/planning/geocoding.h"
 #include "db/database.h"
 
 namespace benchmark {
@@ -33,6 +34,16 @@ void fill_planning(SQLite::Database& database) {
               members, days_ahead);
 }
 
+// Every patient has a house of their own, which the geocoder has found before.
+void fill_positions(SQLite::Database& database) {
+  using namespace business::geocoding;
+  database.exec("UPDATE patients SET street = 'Lindenweg', street_number = id, postal_code = '10115', city = 'Berlin'");
+  for (int id = 1; id <= number_of_patients; ++id)
+    db::execute(database, "INSERT INTO geocache (address_hash, lat, lon) VALUES (?1, ?2, ?3)",
+                address_hash(build_address("Lindenweg", std::to_string(id), "10115", "Berlin")),
+                52.4 + id % 71 / 350.0, 13.2 + id % 97 / 250.0);
+}
+
 void turn_the_pages(support::Screen& screen) {
   // Finding a button is not what is measured.
   const auto press = [&](const std::string& what, const char* text) {
@@ -60,6 +71,7 @@ void turn_the_pages(support::Screen& screen) {
 }
 
 const bool planning = add({"planning", 50, fill_planning, turn_the_pages});
+const bool positions = add({"positions", 50, fill_positions});
 
 }  // namespace
 }  // namespace benchmark

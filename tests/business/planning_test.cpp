@@ -41,7 +41,7 @@ TEST_F(Planning, TheRosterNamesActiveMembersByDayAndShift) {
 
   const auto week = take(roster::load_roster_week(day("2025-03-05")));
   EXPECT_EQ(roster::heading(week), "KW 10  (3.3 – 9.3)");
-  EXPECT_EQ(roster::cell_text(week, 1, roster::shifts[0]), "S. B Ö. ?");
+  EXPECT_EQ(roster::cell_text(week, 1, roster::shifts[0]), "S. B\nÖ. ?");
   EXPECT_EQ(roster::cell_text(week, 6, roster::shifts[1]), "[ ]");
   EXPECT_EQ(
       roster::generate_dienstplan_text(week),

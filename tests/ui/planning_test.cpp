@@ -16,6 +16,7 @@ struct PlanningPages : testing::Test, support::Screen, support::Service {
 
   // GTK has no way to make up a drag, so the line that shows the text hears of the drop directly.
   static bool drop_on(const std::string& text, const char* dragged) {
+    finish_work();
     gboolean taken = false;
     for (Gtk::Label* label : all<Gtk::Label>()) {
       if (label->get_text().raw().find(text) == std::string::npos) continue;
@@ -29,6 +30,12 @@ struct PlanningPages : testing::Test, support::Screen, support::Service {
     }
     settle();
     return taken;
+  }
+
+  // The list of visits is read beside the window.
+  static bool shows(const std::string& text) {
+    finish_work();
+    return Screen::shows(text);
   }
 
   const std::string today = base::dates::format(base::dates::today());
@@ -101,6 +108,7 @@ TEST_F(PlanningPages, AVisitIsPlannedConfirmedAndFoundInTheCalendar) {
 
   click("Bestätigen");
   click("Besuch bestätigen");
+  finish_work();
   click("Bearbeiten");
   click("Speichern");
   EXPECT_TRUE(shows("Übersicht: 0 geplant | 1 erledigt | 0 storniert | 1 gesamt"));
@@ -133,6 +141,7 @@ TEST_F(PlanningPages, VisitsAreSwappedMovedFilteredAndDeleted) {
   EXPECT_TRUE(shows("Tagesgesamt: 2 Einsätze"));
 
   choose("Filter:", "Anna Meier");
+  finish_work();
   all<Gtk::DropDown>().back()->set_selected(2);
   EXPECT_TRUE(shows("[CRT]"));
   EXPECT_FALSE(shows("Bernd Schulz -"));
@@ -144,6 +153,18 @@ TEST_F(PlanningPages, VisitsAreSwappedMovedFilteredAndDeleted) {
   click("Löschen");
   click("OK");
   EXPECT_EQ(value("SELECT group_concat(id) FROM deployments"), "2");
+}
+
+TEST_F(PlanningPages, TheListOfVisitsOpensAtTodayAndStaysThere) {
+  for (int each = 0; each < 60; ++each) {
+    plan(1, 1, "2020-03-04", "08:00", "09:00");
+    plan(2, 2, today, "10:00", "11:00");
+  }
+  open("deployment");
+  EXPECT_TRUE(shows(today));
+  click("↻");
+  EXPECT_TRUE(shows(today));
+  EXPECT_FALSE(shows("2020-03-04"));
 }
 
 TEST_F(PlanningPages, AShiftIsAssignedInTheWeekThatIsShown) {
@@ -206,7 +227,7 @@ TEST_F(PlanningPages, RoutesAreScoredBesideTheWindowOnceThePageIsShown) {
   {
     const auto slow = geocoder.hold_back();
     open("route_optimization");
-    EXPECT_TRUE(shows("Adressen werden gesucht"));
+    EXPECT_TRUE(Screen::shows("Adressen werden gesucht"));
   }
   finish_work();
   EXPECT_EQ(geocoder.requests().size(), 2u);  // the depot, and the address that both patients have

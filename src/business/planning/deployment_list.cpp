@@ -13,13 +13,14 @@ namespace business::deployment_list {
 using db::deployment_db::DayCount;
 using db::deployment_db::DeploymentDb;
 
-base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter) {
+base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, const std::string& first_day) {
   return db::with_store(&DeploymentDb::overview, filter).map([&](db::deployment_db::Overview&& overview) {
     Listing listing;
     listing.filter_ = filter;
     listing.overview_ = std::move(overview);
     for (const DayCount& day : listing.overview_.days)
       listing.starts_.push_back(listing.size() + static_cast<std::size_t>(day.count) + 2);
+    if (listing.size() > 0) listing.at(listing.place_of(first_day));
     return listing;
   });
 }

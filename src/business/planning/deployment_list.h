@@ -25,7 +25,8 @@ struct Line {
 class Listing {
  public:
   Listing() = default;
-  static base::Result<Listing> load(const db::deployment_db::Filter& filter);
+  // The day that will be asked for first is read at once.
+  static base::Result<Listing> load(const db::deployment_db::Filter& filter, const std::string& first_day = "");
 
   const db::deployment_db::Overview& overview() const { return overview_; }
   std::size_t size() const { return starts_.back(); }

@@ -66,7 +66,7 @@ std::string cell_text(const Week& week, int day, const Shift& shift) {
   const auto initials = on_duty(week, day, shift, [](const StaffRow& member) {
     return base::text::initial(member.last_name) + ". " + base::text::initial(member.first_name);
   });
-  return initials.empty() ? "[ ]" : base::text::join(initials, " ");
+  return initials.empty() ? "[ ]" : base::text::join(initials, "\n");
 }
 
 std::string generate_dienstplan_text(const Week& week) {

@@ -37,7 +37,7 @@ date::sys_days monday_of(base::dates::Date day);
 base::Result<Week> load_roster_week(base::dates::Date day);
 
 std::string heading(const Week& week);  // "KW 10  (3.3 – 9.3)"
-// "M. A S. B" for Meier, Anna and Schulz, Bernd; "[ ]" for nobody.
+// A line for each member, "M. A" for Meier, Anna; "[ ]" for nobody.
 std::string cell_text(const Week& week, int day, const Shift& shift);
 
 std::string generate_dienstplan_text(const Week& week);

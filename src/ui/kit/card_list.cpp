@@ -14,9 +14,9 @@ void Cards::rows_changed() {
   std::size_t worked_on = nowhere;
   for (const Card* card : cards_)
     if (has_keyboard(*card)) worked_on = card->place;
+  awaited_ = cards_.empty() ? chosen_ : nowhere;  // a list that was empty opens at its chosen card
   remove_cards(0, 0);
   heights_.resize(count_);
-  awaited_ = nowhere;
   place_rows();
   if (worked_on == nowhere || count_ == 0 || (selectable_ && chosen_ == nowhere)) return;
   // The same record may stand elsewhere now; where it is gone, the next one takes the keyboard.

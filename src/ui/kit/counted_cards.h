@@ -12,8 +12,13 @@ class CountedCards : public Cards {
  public:
   explicit CountedCards(std::function<Item(std::size_t place)> card) : card_(std::move(card)) {}
 
+  // The list stays where it was scrolled to.
   void fill(std::size_t count) { show_rows(count, nowhere); }
-  void turn_to(std::size_t place) { turn_to_place(place); }
+  // The card of that place comes to stand at the top.
+  void fill(std::size_t count, std::size_t top) {
+    show_rows(0, nowhere);
+    show_rows(count, top < count ? top : nowhere);
+  }
 
  private:
   Item make_card(std::size_t place) override { return card_(place); }

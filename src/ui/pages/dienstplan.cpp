@@ -30,9 +30,8 @@ Gtk::Grid& week_grid(const Week& week) {
     table.attach(at_top(styled(text(bold(shift.letter)), "ispf-col-header")), 0, place);
     for (int day = 0; day < 7; ++day) {
       Label& cell = mono(cell_text(week, day, shift));
-      // One member a line.
+      cell.set_wrap(false);
       cell.set_width_chars(4);
-      cell.set_max_width_chars(4);
       cell.set_hexpand();
       table.attach(at_top(centered(cell)), 3 * day + place, place);
     }

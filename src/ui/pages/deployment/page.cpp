@@ -34,7 +34,7 @@ Gtk::Widget& draggable(Gtk::Widget& row, std::int64_t id) {
   source->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
   source->set_content(Glib::wrap(gdk_content_provider_new_typed(G_TYPE_STRING, std::to_string(id).c_str())));
   const auto lift = [&row, &dragging = *source](const Glib::RefPtr<Gdk::Drag>&) {
-    dragging.set_icon(Glib::wrap(gtk_widget_paintable_new(row.get_first_child()->gobj())), 0, 0);
+    dragging.set_icon(Glib::wrap(gtk_widget_paintable_new(row.gobj())), 0, 0);
     row.set_opacity(0.7);
   };
   source->signal_drag_begin().connect(sigc::track_object(lift, row));
@@ -83,11 +83,20 @@ class DeploymentPage : public Page {
   }
 
  private:
-  void refresh_deployment_list() {
+  // Without a day, the list stays where it is. It is counted on a worker: years of visits take a moment.
+  void refresh_deployment_list(std::optional<base::dates::Date> day = {}) {
     db::deployment_db::Filter wanted;
     if (only_today_.chosen() == true) wanted.day = base::dates::today();
     if (const std::string name = member_.chosen().value_or(""); name != "" && name != "Alle") wanted.staff_name = name;
-    const auto loaded = Listing::load(wanted);
+    if (day) awaited_day_ = base::dates::format(*day);
+    background::run(
+        *this, [wanted, first = awaited_day_.value_or(day_in_sight_)] { return Listing::load(wanted, first); },
+        on(&DeploymentPage::show_listing, ++newest_reading_));
+  }
+
+  void show_listing(int reading, const Result<Listing>& loaded) {
+    if (reading != newest_reading_) return;
+    const auto day = std::exchange(awaited_day_, std::nullopt);
     listing_ = loaded.value_or(Listing());
     const auto& count = listing_.overview();
     summary_.set(
@@ -98,17 +107,12 @@ class DeploymentPage : public Page {
     summary_.set_visible(loaded.has_value());
     titles_.set_visible(count.total() > 0);
     if (!loaded) return lines_.show_failure("Die Einsätze konnten nicht geladen werden: " + loaded.error().text);
-    count.total() == 0 ? lines_.show_notice("Keine Einsätze gefunden.") : lines_.fill(listing_.size());
+    if (count.total() == 0) return lines_.show_notice("Keine Einsätze gefunden.");
+    day ? lines_.fill(listing_.size(), listing_.place_of(*day)) : lines_.fill(listing_.size());
   }
 
   // Years of visits may lie before today.
-  void filter() { show_day(base::dates::today()); }
-
-  void show_day(base::dates::Date day) {
-    lines_.show_notice({});
-    refresh_deployment_list();
-    lines_.turn_to(listing_.place_of(base::dates::format(day)));
-  }
+  void filter() { refresh_deployment_list(base::dates::today()); }
 
   Item card(std::size_t place) {
     const Line line = listing_.at(place);
@@ -117,6 +121,7 @@ class DeploymentPage : public Page {
       return taking_drops(row({styled(heading(line.text), "section-label")}), on(&DeploymentPage::move, line.text));
 
     const DeploymentRow& visit = line.visit;
+    day_in_sight_ = visit.service_date;
     auto& status = make<Choice<std::string>>(choices_of({planned, done, cancelled}));
     status.select(visit.status);
     status.on_change(
@@ -136,7 +141,7 @@ class DeploymentPage : public Page {
 
   void stored_on(const std::string& before, base::dates::Date day) {
     status_.clear();
-    base::dates::format(day) == before ? refresh_deployment_list() : show_day(day);
+    base::dates::format(day) == before ? refresh_deployment_list() : refresh_deployment_list(day);
   }
 
   void confirm(const DeploymentRow& visit) {
@@ -156,10 +161,9 @@ class DeploymentPage : public Page {
     return dropped != target;
   }
 
-  // The drop-down or the drop that made the change is still at work in the row that will be replaced.
   void changed(const Result<>& outcome) {
     status_.report(outcome, {}, "Die Änderung konnte nicht gespeichert werden: ");
-    Glib::signal_idle().connect_once(on(&DeploymentPage::refresh_deployment_list), Glib::PRIORITY_HIGH_IDLE);
+    refresh_deployment_list();
   }
 
   Choice<bool> only_today_{Choices<bool>{{false, "Alle"}, {true, "Heute"}}};
@@ -171,6 +175,9 @@ class DeploymentPage : public Page {
                                             "ispf-col-header")}),
                                 "card-titles");
   Listing listing_;
+  int newest_reading_ = 0;
+  std::optional<std::string> awaited_day_;
+  std::string day_in_sight_;
   CountedCards lines_{on(&DeploymentPage::card)};
 };
 

@@ -90,12 +90,10 @@ class RoutePage : public Page {
     add_figure("Qual+", &Ranked::qual_matches);
     add_figure("Qual-", &Ranked::qual_misses);
     add_figure("Pkt.", &Ranked::score);
-    legend_.set_yalign(0);
-    legend_.set_max_width_chars(1);  // as wide as the map, however many names there are
+    legend_.set_wrap(false);
     Gtk::ScrolledWindow& legend = scrolled(legend_);
-    legend.set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
+    legend.set_policy(Gtk::PolicyType::AUTOMATIC, Gtk::PolicyType::NEVER);
     legend.set_vexpand(false);
-    legend.set_min_content_height(56);
     add({row({again_, text("(Geocoding-Cache wird wiederverwendet)")}), status_,
          tabs_.with(
              {{"Tabelle", tab({table_, hint(small("Die Routenoptimierung verwendet das Nominatim-API "
@@ -135,7 +133,7 @@ class RoutePage : public Page {
     map_.show_sketch(std::move(result->sketch));
     Text names;
     for (std::size_t index = 0; const Route& route : *result->routes)
-      names += rich("<span allow_breaks='false'><span foreground='{}'>●</span> {}</span>    ",
+      names += rich("<span foreground='{}'>●</span> {}    ",
                     route_map::color_of(index++), route.name);
     legend_.set(names);
     web_map_.show_routes(result->routes);
