@@ -40,8 +40,8 @@ void fill_positions(SQLite::Database& database) {
   database.exec("UPDATE patients SET street = 'Lindenweg', street_number = id, postal_code = '10115', city = 'Berlin'");
   for (int id = 1; id <= number_of_patients; ++id)
     db::execute(database, "INSERT INTO geocache (address_hash, lat, lon) VALUES (?1, ?2, ?3)",
-                address_hash(build_address("Lindenweg", std::to_string(id), "10115", "Berlin")),
-                52.4 + id % 71 / 350.0, 13.2 + id % 97 / 250.0);
+                address_hash(build_address("Lindenweg", std::to_string(id), "10115", "Berlin")), 52.4 + id % 71 / 350.0,
+                13.2 + id % 97 / 250.0);
 }
 
 void turn_the_pages(support::Screen& screen) {

@@ -54,11 +54,16 @@ function showRoutes() {
     html, className: '', iconSize: [size, size], iconAnchor: [size / 2, size / 2], popupAnchor: [0, -lift]
   })}).bindPopup(popup).addTo(map);
 
-  // Of the markers at one place only the last could be seen, and months of visits would make thousands of them.
+  // Months of visits go the same ways again and again. Each leg is drawn once, and at each place the last marker.
   const uppermost = new Map();
   ROUTE_DATA.forEach((route, index) => {
     const color = colorOf(index);
-    if (route.stops.length >= 2) L.polyline(route.stops.map(placeOf), {color, weight: 4, opacity: 0.85}).addTo(map);
+    const legs = new Map();
+    route.stops.slice(1).forEach((stop, si) => {
+      const leg = [placeOf(route.stops[si]), placeOf(stop)];
+      legs.set(leg.map(String).sort().join(), leg);
+    });
+    if (legs.size > 0) L.polyline([...legs.values()], {color, weight: 4, opacity: 0.85}).addTo(map);
     route.stops.forEach((stop, si) => uppermost.set(placeOf(stop).join(), {route, color, stop, number: si + 1}));
   });
   for (const {route, color, stop, number} of uppermost.values()) {

@@ -94,6 +94,7 @@ class RoutePage : public Page {
     Gtk::ScrolledWindow& legend = scrolled(legend_);
     legend.set_policy(Gtk::PolicyType::AUTOMATIC, Gtk::PolicyType::NEVER);
     legend.set_vexpand(false);
+    legend.set_size_request(-1, 40);  // with room for its scroll bar
     add({row({again_, text("(Geocoding-Cache wird wiederverwendet)")}), status_,
          tabs_.with(
              {{"Tabelle", tab({table_, hint(small("Die Routenoptimierung verwendet das Nominatim-API "
@@ -133,8 +134,7 @@ class RoutePage : public Page {
     map_.show_sketch(std::move(result->sketch));
     Text names;
     for (std::size_t index = 0; const Route& route : *result->routes)
-      names += rich("<span foreground='{}'>●</span> {}    ",
-                    route_map::color_of(index++), route.name);
+      names += rich("<span foreground='{}'>●</span> {}    ", route_map::color_of(index++), route.name);
     legend_.set(names);
     web_map_.show_routes(result->routes);
   }
