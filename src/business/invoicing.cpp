@@ -175,6 +175,11 @@ Result<StatusChange> Invoicing::mark_sent(std::int64_t id) {
   return update_invoice_status(id, InvoiceStatus::Gesendet);
 }
 
+void Invoicing::begin_run() {
+  invoices_.defer_sync();
+  if (audit_log_) audit_log_->defer_sync();
+}
+
 // Like `db::log_audit`, on a connection that lasts for the run.
 void Invoicing::audit(const char* action, std::int64_t id, const std::optional<std::string>& before,
                       const std::string& after) {

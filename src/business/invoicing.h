@@ -54,6 +54,10 @@ class Invoicing {
   // A planned invoice passes through "erstellt" on its way.
   base::Result<StatusChange> mark_sent(std::int64_t id);
 
+  // Around many invoices, so that not each of them waits for the disk.
+  void begin_run();
+  void end_run() { invoices_.sync(); }
+
  private:
   explicit Invoicing(db::invoice_db::InvoiceDb invoices) : invoices_(std::move(invoices)) {}
 

@@ -7,6 +7,7 @@
 
 #include "data_dir.h"
 #include "db/database.h"
+#include "db/deferred_sync.h"
 #include "models/audit.h"
 
 namespace db {
@@ -26,6 +27,8 @@ class AuditDb {
 
   // Newest first; a negative limit means all.
   Result<std::vector<models::audit::AuditLog>> get_all(std::int64_t limit) const;
+
+  void defer_sync() { deferred_sync::begin(*connection_); }
 
  private:
   explicit AuditDb(Connection connection) : connection_(std::move(connection)) {}

@@ -7,6 +7,7 @@
 
 #include "data_dir.h"
 #include "db/database.h"
+#include "db/deferred_sync.h"
 #include "models/invoice.h"
 
 namespace db::invoice_db {
@@ -41,6 +42,9 @@ class InvoiceDb {
   // Debits the lines of a paid invoice from the patient's budgets, and credits them again. Both may be repeated.
   Result<> finalize_budget_deduction(const Invoice& invoice);
   Result<> cancel_budget_deduction(const Invoice& invoice);
+
+  void defer_sync() { deferred_sync::begin(*connection_); }
+  void sync() { deferred_sync::catch_up(*connection_); }
 
  private:
   explicit InvoiceDb(Connection connection) : connection_(std::move(connection)) {}

@@ -66,6 +66,7 @@ base::Result<Outcome> bill_month(const std::string& category, date::year_month m
     });
 
     Invoicing invoicing = take(Invoicing::open());
+    invoicing.begin_run();
     for (const Patient& patient : patients) {
       if (progress.stopped()) break;
       if (const auto made = invoicing.generate_and_persist(patient, services[patient.id], period, category)) {
@@ -77,6 +78,7 @@ base::Result<Outcome> bill_month(const std::string& category, date::year_month m
       }
       progress.report(outcome.made + outcome.failures.size(), patients.size());
     }
+    invoicing.end_run();
     return outcome;
   });
 }

@@ -40,23 +40,16 @@ Text overview_of(const std::vector<Budget>& budgets) {
               budgets.size(), counts, limits, used);
 }
 
-// How much of a budget is used, in figures and as a bar.
-class ShareCell : public Gtk::Box {
- public:
-  ShareCell() : Gtk::Box(Gtk::Orientation::VERTICAL) {
+struct UsageBar : Gtk::ProgressBar {
+  UsageBar() {
     set_valign(Gtk::Align::CENTER);
-    append_to(*this, {styled(percent_.one_line(), "ispf-data-row"), wide(bar_)});
+    set_hexpand();
   }
 
   void show_record(const Budget& budget) {
-    percent_.set(budget.formatted_percent());
-    bar_.set_fraction(std::clamp(budget.used_share(), 0.0, 1.0));
-    bar_.set_css_classes({"horizontal", look_of(budget.status).bar});
+    set_fraction(std::clamp(budget.used_share(), 0.0, 1.0));
+    set_css_classes({"horizontal", "usage-bar", look_of(budget.status).bar});
   }
-
- private:
-  Label percent_;
-  Gtk::ProgressBar bar_;
 };
 
 // The chosen year's budgets of one category, or of all.
@@ -70,7 +63,8 @@ class BudgetTab : public View {
     budgets_.add_text("PATIENT", &Budget::patient_name, 18);
     budgets_.add_text("KATEGORIE", &Budget::billing_category, 14);
     budgets_.add_text("NUTZUNG", &Budget::formatted_usage);
-    budgets_.add_column<ShareCell>("ANTEIL");
+    budgets_.add_number("ANTEIL", &Budget::formatted_percent);
+    budgets_.add_column<UsageBar>("");
     budgets_.add_buttons("", {{"Verlauf", std::bind_front(show_history_dialog, this)},
                               {"Limit", on(&BudgetTab::set_limit)},
                               {"Prognose", std::bind_front(show_projection_dialog, this)}});
