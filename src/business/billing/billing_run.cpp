@@ -5,7 +5,7 @@
 
 #include <fmt/format.h>
 
-#include "business/invoicing.h"
+#include "business/billing/invoicing.h"
 #include "db/care_service_db.h"
 #include "db/patient_db.h"
 #include "db/with_store.h"

@@ -7,7 +7,7 @@
 #include <tuple>
 #include <vector>
 
-#include "business/leistungskomplexe.h"
+#include "business/billing/leistungskomplexe.h"
 #include "db/service_catalog_db.h"
 #include "models/care_service.h"
 #include "models/invoice.h"

@@ -1,4 +1,4 @@
-#include "business/invoicing.h"
+#include "business/billing/invoicing.h"
 
 #include <gtest/gtest.h>
 

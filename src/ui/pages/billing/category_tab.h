@@ -5,7 +5,7 @@
 #include <string>
 
 #include "business/billing/billing_run.h"
-#include "business/invoicing.h"
+#include "business/billing/invoicing.h"
 #include "ui/kit/kit.h"
 
 namespace ui::billing {

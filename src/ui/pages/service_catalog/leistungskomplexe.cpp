@@ -1,7 +1,7 @@
-#include "business/leistungskomplexe.h"
+#include "business/billing/leistungskomplexe.h"
 
 #include "base/numbers.h"
-#include "business/invoicing.h"
+#include "business/billing/invoicing.h"
 #include "db/config_db.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/service_catalog/tabs.h"

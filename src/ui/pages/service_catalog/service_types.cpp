@@ -1,4 +1,4 @@
-#include "business/leistungskomplexe.h"
+#include "business/billing/leistungskomplexe.h"
 #include "db/service_catalog_db.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/service_catalog/tabs.h"

@@ -1,4 +1,4 @@
-#include "business/sgb_xi_rates.h"
+#include "business/billing/sgb_xi_rates.h"
 
 namespace business::sgb_xi_rates {
 

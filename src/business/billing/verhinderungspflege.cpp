@@ -1,8 +1,8 @@
-#include "business/verhinderungspflege.h"
+#include "business/billing/verhinderungspflege.h"
 
 #include <fmt/format.h>
 
-#include "business/sgb_xi_rates.h"
+#include "business/billing/sgb_xi_rates.h"
 
 namespace business::verhinderungspflege {
 

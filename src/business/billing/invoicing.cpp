@@ -1,4 +1,4 @@
-#include "business/invoicing.h"
+#include "business/billing/invoicing.h"
 
 #include <algorithm>
 #include <iterator>
@@ -8,9 +8,9 @@
 #include <fmt/format.h>
 
 #include "business/billing/plausibility.h"
-#include "business/leistungskomplexe.h"
-#include "business/sgb_xi_rates.h"
-#include "business/verhinderungspflege.h"
+#include "business/billing/leistungskomplexe.h"
+#include "business/billing/sgb_xi_rates.h"
+#include "business/billing/verhinderungspflege.h"
 #include "db/config_db.h"
 #include "db/with_store.h"
 

@@ -1,4 +1,4 @@
-#include "business/leistungskomplexe.h"
+#include "business/billing/leistungskomplexe.h"
 
 #include <algorithm>
 

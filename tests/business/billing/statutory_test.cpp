@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
-#include "business/leistungskomplexe.h"
-#include "business/sgb_xi_rates.h"
-#include "business/verhinderungspflege.h"
+#include "business/billing/leistungskomplexe.h"
+#include "business/billing/sgb_xi_rates.h"
+#include "business/billing/verhinderungspflege.h"
 
 using namespace business;
 using namespace business::leistungskomplexe;
