@@ -177,7 +177,10 @@ Result<Value> read(const Json& json) {
   } else if constexpr (std::same_as<Value, dates::Instant>) {
     return detail::read_text_form<Value>(json, "a date and time with its zone", dates::parse_instant);
   } else if constexpr (enums::Tabled<Value>) {
-    return detail::read_text_form<Value>(json, "a known variant", enums::from_name<Value>);
+    // A name, or an object with nothing but that name and null.
+    const bool wrapped = json.is_object() && json.size() == 1 && json.front().is_null();
+    return detail::read_text_form<Value>(wrapped ? Json(json.begin().key()) : json, "a known variant",
+                                         enums::from_name<Value>);
   } else if constexpr (std::same_as<Value, bool>) {
     if (!json.is_boolean()) return detail::expected("a boolean", json);
     return json.get<bool>();

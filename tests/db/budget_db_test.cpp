@@ -90,6 +90,7 @@ TEST_F(BudgetStore, ReadsDamagedDatesAndExportsWhatItRead) {
             R"({"id":0,"patient_id":1,"patient_name":"Eva Alt","billing_category":"A","period_start":"2025-01-01",)"
             R"("period_end":"1970-01-01","limit_amount":10.0,"used_amount":7.0,"balance":3.0,"status":"Warning",)"
             R"("last_updated":"2025-03-01T08:15:00"})");
+  json["status"] = {{"Warning", nullptr}};
   EXPECT_EQ(base::json::read<Budget>(json), all[0]);
   EXPECT_EQ(all[1].patient_name, "Unbekannt");
   EXPECT_EQ(base::dates::format(all[1].last_updated), "1970-01-01 00:00:00");

@@ -16,11 +16,15 @@ struct BillingPages : testing::Test {
     screen.type("Monat (1-12)", month);
     screen.type("Jahr", year);
   }
+  // Budgets are read beside the main loop.
+  bool comes_to_show(const std::string& text) {
+    screen.finish_work();
+    return screen.shows(text);
+  }
   // Presses the button, and closes the message that must follow.
   testing::AssertionResult answers(const std::string& button, const std::string& message) {
     screen.click(button);
-    screen.finish_work();
-    const bool said = screen.shows(message);
+    const bool said = comes_to_show(message);
     screen.click("OK");
     return said ? testing::AssertionSuccess() : testing::AssertionFailure() << "not said: " << message;
   }
@@ -42,7 +46,7 @@ TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
   EXPECT_TRUE(screen.shows("12.00 € | bezahlt"));
 
   screen.open("budget");
-  EXPECT_TRUE(screen.shows("12.00 € / 0.00 €"));
+  EXPECT_TRUE(comes_to_show("12.00 € / 0.00 €"));
   screen.click("Verlauf");
   EXPECT_TRUE(screen.shows(" │   -12.00€ │ Rechnung erstellt              │ invoice"));
 }
@@ -85,7 +89,7 @@ TEST_F(BillingPages, WatchABudgetFromItsLimitToItsAlert) {
   tables.add_invoice(joerg, year + "-03", "SGB XI §42", {1400});
   tables.run("UPDATE invoices SET status = 'bezahlt'");
   screen.open("budget");
-  EXPECT_TRUE(screen.shows("Keine Budgets vorhanden."));
+  EXPECT_TRUE(comes_to_show("Keine Budgets vorhanden."));
   EXPECT_TRUE(answers("Neu berechnen", "1 Budgets aus Rechnungen aktualisiert."));
 
   screen.click("Limit");
@@ -95,14 +99,14 @@ TEST_F(BillingPages, WatchABudgetFromItsLimitToItsAlert) {
   screen.type("Limit-Betrag (€)", "1500,50");
   screen.click("Speichern");
   screen.click("§39/§42");
-  EXPECT_TRUE(screen.shows("1 Budgets  |  1 Gesund  0 Warnung  0 Kritisch  0 Erschöpft  |  Budgetiert: 1500.50 €"));
+  EXPECT_TRUE(comes_to_show("1 Budgets  |  1 Gesund  0 Warnung  0 Kritisch  0 Erschöpft  |  Budgetiert: 1500.50 €"));
   screen.click("Limit");
   EXPECT_EQ(screen.typed("Limit-Betrag (€)"), "1500.50");
   screen.click("Abbrechen");
 
   tables.run("UPDATE budgets SET used_amount = 1400");
   EXPECT_TRUE(answers("Alarme generieren", "1 neue Benachrichtigungen generiert."));
-  EXPECT_TRUE(screen.shows("[CRT]"));
+  EXPECT_TRUE(comes_to_show("[CRT]"));
   EXPECT_TRUE(screen.shows("ist kritisch (93.3% verbraucht)"));
   screen.click("Bestätigen");
   EXPECT_TRUE(screen.shows("Alle Benachrichtigungen bestätigt."));
@@ -110,7 +114,7 @@ TEST_F(BillingPages, WatchABudgetFromItsLimitToItsAlert) {
   EXPECT_TRUE(screen.shows("✓ SGB XI §39/§42"));
   screen.click("Schließen");
   screen.choose("Jahr:", std::to_string(std::stoi(year) - 1));
-  EXPECT_TRUE(screen.shows("Keine Budgets vorhanden."));
+  EXPECT_TRUE(comes_to_show("Keine Budgets vorhanden."));
 }
 
 TEST_F(BillingPages, KeepAPayerFromItsEntryToItsDeletion) {

@@ -7,8 +7,8 @@
 
 #include <fmt/format.h>
 
-#include "business/billing/plausibility.h"
 #include "business/billing/leistungskomplexe.h"
+#include "business/billing/plausibility.h"
 #include "business/billing/sgb_xi_rates.h"
 #include "business/billing/verhinderungspflege.h"
 #include "db/config_db.h"

@@ -7,6 +7,8 @@
 #include "db/settings_db.h"
 #include "service_addresses.h"
 #include "ui/kit/kit.h"
+#include "ui/look/icons.h"
+#include "ui/look/styles.h"
 #include "ui/pages/news.h"
 #include "version.h"
 
@@ -137,6 +139,7 @@ class SettingsPage : public Page {
   void show_about() {
     auto* about = new Gtk::AboutDialog;
     about->set_program_name("Kestrowandelin");
+    about->set_logo(icons::icon_texture(styles::logo, 128, ""));
     about->set_version(version::number);
     about->set_transient_for(dynamic_cast<Gtk::Window&>(*get_root()));
     about->set_modal();

@@ -19,7 +19,8 @@ Item line_of(const InvoiceSummary& invoice) {
   constexpr const char* colors[] = {"#f0ad4e", "#5bc0de", "#337ab7", "#5cb85c", "#d9534f"};
   return mono(rich("<b>{}</b> | {} | {:.2f} € | {}", invoice.invoice_number,
                    base::text::first(invoice.patient_name, 25), invoice.total_amount,
-                   colored(colors[static_cast<int>(invoice.status)], as_str(invoice.status)))).one_line(100);
+                   colored(colors[static_cast<int>(invoice.status)], as_str(invoice.status))))
+      .one_line(100);
 }
 
 }  // namespace

@@ -71,19 +71,29 @@ class BudgetTab : public View {
     add({framed({}, {overview_}), budgets_});
   }
 
+  // A large practice has ten thousand of them.
   void refill() override {
-    budgets_.fill(BudgetEngine::get_budgets_of_year(*year_.chosen(), category_),
+    background::run(
+        *this,
+        [year = *year_.chosen(), category = category_] { return BudgetEngine::get_budgets_of_year(year, category); },
+        on(&BudgetTab::show_budgets, ++requests_));
+  }
+
+ private:
+  void show_budgets(int request, Result<std::vector<Budget>> budgets) {
+    if (request != requests_) return;
+    budgets_.fill(std::move(budgets),
                   "Keine Budgets vorhanden. Buchen Sie zunächst Verordnungen oder generieren Sie Rechnungen.", {});
     overview_.set(overview_of(budgets_.records()));
   }
 
- private:
   void set_limit(const Budget& budget) {
     show_limit_dialog(this, budget).signal_stored().connect(on(&BudgetTab::refill));
   }
 
   const Choice<int>& year_;
   const std::optional<std::string> category_;
+  int requests_ = 0;
   Label overview_;
   RecordList<Budget> budgets_;
 };
@@ -113,7 +123,7 @@ class BudgetMonitorPage : public Page {
 
  private:
   void refill_alerts() {
-    alerts_.fill(BudgetEngine::get_unacknowledged_alerts(), "Alle Benachrichtigungen bestätigt.", {});
+    alerts_.fill(BudgetEngine::get_unacknowledged_alerts(), tag("#2e7d32", "Alle Benachrichtigungen bestätigt."), {});
   }
 
   Item alert_row(const BudgetAlert& alert) {
