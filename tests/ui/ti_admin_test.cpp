@@ -114,6 +114,7 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
   type("Leistungen:", "Waschen");
   type("Name der pflegebedürftigen Person", "Eva");
   choose("Verfahren:", "video");
+  type("Wortlaut der Einwilligung:", "Ja,\ngern");
   expect_told("eLNW signieren & per KIM senden", "Signatur: Patientsbestätigung nicht erfasst");
   click("SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)");
   press("eLNW signieren & per KIM senden");
@@ -121,6 +122,7 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
   auto database = folder.database();
   EXPECT_EQ(support::value(database, "SELECT service_summary || patient_confirmation_method FROM elnw_nachweise"),
             "Waschenvideo");
+  EXPECT_EQ(support::value(database, "SELECT patient_consent_text FROM elnw_nachweise"), "Ja, gern");
 }
 
 TEST_F(TiPage, ImportsPayersIntoTheAddressBook) {
@@ -160,6 +162,16 @@ TEST_F(TiPage, AnswersWhileTheGatewayIsSilentAndAsksItOneThingAtATime) {
   EXPECT_TRUE(shows("Fehler: TI-Gateway HTTP 500 Internal Server Error: kim/messages"));
   click("ePA (Akte)");
   EXPECT_FALSE(shows("Mock-Modus"));
+}
+
+TEST_F(TiPage, ShowsOnlyTheBeginningOfAnEndlessSubject) {
+  support::HttpServer gateway;
+  gateway.answer("GET /kim/messages", fmt::format(R"([{{"subject":"Befund\n{:1000}Ende"}}])", ""));
+  base::take(TiEngine::save_config({.kim_endpoint = gateway.url(), .use_mock = false}));
+  open("ti");
+  click("KIM (Kommunikation)");
+  finish_work();
+  EXPECT_TRUE(shows(" : Befund ") && !shows("Ende"));
 }
 
 TEST_F(TiPage, StandsByWhereTheConfigurationCannotBeRead) {

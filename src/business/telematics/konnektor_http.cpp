@@ -5,6 +5,7 @@
 #include "base/crypto.h"
 #include "base/json.h"
 #include "base/text.h"
+#include "base/xml.h"
 #include "business/telematics/epa_fhir.h"
 #include "business/telematics/kim_crypto.h"
 #include "business/telematics/patient_care.h"
@@ -26,6 +27,8 @@ constexpr char epa_path[] = "epa/documents";
 
 constexpr std::size_t largest_records = 1 << 20;
 constexpr std::size_t largest_inbox = 32 << 20;
+// Two bytes of an answer make a message, which takes a hundred times their room.
+constexpr std::size_t most_messages = 100'000;
 // A listed document takes up to five characters a byte: "255, ".
 constexpr std::size_t largest_listing = 6 * epa_fhir::largest_document;
 
@@ -46,8 +49,17 @@ Result<Value> from_answer(const char* path, Result<Value> read) {
   return base::prefixed(fmt::format("TI-Gateway Antwort ungültig ({}): ", path), std::move(read));
 }
 
+// Any text may be the id of a message, but a web page is a proxy's login or a wrong address: nothing was delivered.
+Result<std::string> read_receipt(std::string_view answer) {
+  const std::string start = base::text::lower(base::text::valid(base::text::trim(answer).substr(0, 20)));
+  if (start.starts_with("<html") || start.starts_with("<!doctype html"))
+    return fail("eine Webseite statt einer Quittung");
+  return extract_id(answer);
+}
+
 Result<std::vector<KimMessage>> read_messages(const Json& list) {
   if (!list.is_array()) return json::detail::expected("a list", list);
+  if (list.size() > most_messages) return fail(fmt::format("mehr als {} Nachrichten", most_messages));
   std::vector<KimMessage> messages;
   for (const Json& message : list)
     messages.push_back({.id = json::text_of(message, "id"),
@@ -164,10 +176,12 @@ Result<std::string> KonnektorHttpAdapter::send_envelope(kim::KimMessage message)
     const std::string certificate = take(env_path(kim_crypto::certificate_variable));
     const std::string key = take(env_path(kim_crypto::key_variable));
     take(take(kim_crypto::KimSigningIdentity::from_pem_files(certificate, key)).sign_message(message));
-    std::string id = extract_id(take(exchange(kim_path, {},
-                                              {.method = "POST",
-                                               .headers = {"Content-Type: application/xml; charset=utf-8"},
-                                               .body = kim::build_kim_envelope_xml(message)})));
+    const std::string envelope = kim::build_kim_envelope_xml(message);
+    take(base::xml::check_characters(envelope));
+    const std::string answer = take(
+        exchange(kim_path, {},
+                 {.method = "POST", .headers = {"Content-Type: application/xml; charset=utf-8"}, .body = envelope}));
+    std::string id = take(from_answer(kim_path, read_receipt(answer)));
     if (id.empty()) id = message.message_id;
     log("KIM", std::nullopt, "messageId=" + message.message_id, id);
     return id;

@@ -2,6 +2,7 @@
 
 #include "base/stamp.h"
 #include "base/text.h"
+#include "base/xml.h"
 #include "business/telematics/epa_fhir.h"
 #include "business/telematics/fhir.h"
 
@@ -62,11 +63,11 @@ Sheet completed(Sheet typed, base::dates::DateTime now) {
 }
 
 Result<std::string> to_xml(const Sheet& sheet) {
-  return sheet.validate().map([&] {
+  return sheet.validate().and_then([&] {
     std::string xml = "<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<PIO xmlns=\"urn:kx:pio:1.0\">\n";
     for (const Field& field : fields)
       xml += fmt::format("  <{0}>{1}</{0}>\n", field.element, escape_xml(sheet.*field.text));
-    return xml + "</PIO>";
+    return base::xml::check_characters(xml).map([&] { return xml + "</PIO>"; });
   });
 }
 

@@ -109,6 +109,9 @@ TEST(TransferSheet, IsWrittenOnceItSaysWhoWhenAndWhereTo) {
   EXPECT_EQ(composition["custodian"]["display"], "Heim");
   EXPECT_EQ(composition["section"][4]["title"], "Maßnahmen");
   EXPECT_TRUE(composition["section"][4]["text"]["div"].get<std::string>().ends_with(">a&lt;b</div>"));
+
+  typed.risiken = "Sturz\f";
+  EXPECT_TRUE(error_of(pio::to_xml(pio::completed(typed))).starts_with("Der Text enthält nach 'Sturz' "));
 }
 
 }  // namespace

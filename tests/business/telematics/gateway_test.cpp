@@ -143,6 +143,21 @@ TEST_F(Gateway, PostsACareReportThatOthersCanReadAndVerify) {
   EXPECT_TRUE(adapter().send_kim_message("ich", "du", "", "").value().starts_with("urn:kiep:msg:"));
 }
 
+TEST_F(Gateway, CallsNothingSentThatCannotHaveArrived) {
+  const support::KimCertificate signer(folder.path() / "kim");
+  support::store_insured("Groß\vKlein");
+  EXPECT_EQ(error_of(adapter().send_kim_nursing_report("ich", "du", 2)),
+            "Der Text enthält nach 'Groß' ein unsichtbares Steuerzeichen (U+000B). Bitte entfernen.");
+  EXPECT_TRUE(server.requests().empty());
+
+  for (const char* page : {"\n<!DOCTYPE html><title>Anmelden</title>", "<html lang='de'>"}) {
+    server.answer("POST /kim/messages", page);
+    EXPECT_EQ(error_of(adapter().send_kim_message("ich", "du", "", "a\tb\r\n")),
+              "TI-Gateway Antwort ungültig (kim/messages): eine Webseite statt einer Quittung");
+  }
+  EXPECT_EQ(logged(), "NULL");
+}
+
 TEST_F(Gateway, SendsNothingWhereServicesCannotBeRead) {
   const support::KimCertificate signer(folder.path() / "kim");
   support::store_service(1, "2024-03-02", "Waschen", 30);
@@ -185,8 +200,10 @@ TEST_F(Gateway, ReadsItsInboxLeniently) {
     read += fmt::format("[{}{}{}{}{}{} {}]", one.id, one.sender_telematik_id, one.recipient_telematik_id, one.subject,
                         one.body, one.sent_at, one.is_read);
   EXPECT_EQ(read, "[1 false][ false][abstz true]");
-  server.answer("GET /kim/messages", "{}");
-  EXPECT_TRUE(error_of(adapter().receive_kim_messages()).starts_with("TI-Gateway Antwort ungültig (kim/messages): "));
+  for (const Json& nonsense : {Json::object(), Json(std::vector(100'001, 0))}) {
+    server.answer("GET /kim/messages", nonsense.dump());
+    EXPECT_TRUE(error_of(adapter().receive_kim_messages()).starts_with("TI-Gateway Antwort ungültig (kim/messages): "));
+  }
 }
 
 TEST_F(Gateway, UploadsInBase64AndListsInNumbers) {

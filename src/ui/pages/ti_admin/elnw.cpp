@@ -1,5 +1,7 @@
 #include "business/telematics/elnw.h"
 
+#include "base/text.h"
+#include "ui/kit/excerpt.h"
 #include "ui/pages/ti_admin/tabs.h"
 
 namespace ui::ti_admin {
@@ -11,7 +13,7 @@ using namespace business::elnw;
 Item line_of(const Elnw& proof) {
   return text(fmt::format("{} | {} – {} | {} | {} | KIM: {}", proof.id, proof.period_from, proof.period_to,
                           proof.is_signed() ? "signiert" : "ENTWURF", proof.signature_method,
-                          proof.kim_message_id.empty() ? "–" : proof.kim_message_id));
+                          proof.kim_message_id.empty() ? "–" : excerpt(proof.kim_message_id)));
 }
 
 class ElnwTab : public Tab {
@@ -20,8 +22,8 @@ class ElnwTab : public Tab {
     consent_.set(PatientConfirmation().consent_text);
     add({heading("eLNW — elektronischer Leistungsnachweis"),
          hint("Signierter Leistungsnachweis an die Pflegekasse. Die SES-Bestätigung der pflegebedürftigen Person wird "
+              "mit Name, Zeitpunkt, Verfahren und Einwilligungswortlaut erfasst; der Pflegedienst signiert zusätzlich "
               "mit "
-              "Name, Zeitpunkt, Verfahren und Einwilligungswortlaut erfasst; der Pflegedienst signiert zusätzlich mit "
               "KX_KIM_CERT_PEM / KX_KIM_KEY_PEM (QES-CMS)."),
          row({patient_, wide(recipient_), from_, to_}), captioned_above("Leistungen:", services_),
          row({wide(name_), captioned("Verfahren:", method_)}), captioned_above("Wortlaut der Einwilligung:", consent_),
@@ -36,10 +38,12 @@ class ElnwTab : public Tab {
   void send() {
     if (!patient_.id()) return tell("Ungültige Patienten-ID.");
     const auto proof = Elnw::create(*patient_.id(), from_.typed(), to_.typed(), services_.typed());
+    // The consent travels in an attribute, where a reader takes a line break for a blank and then finds another hash.
+    const std::string consent = base::text::replace_all(consent_.typed(), "\n", " ");
     const PatientConfirmation confirmation{.name = name_.typed(),
                                            .confirmed = confirmed_.value(),
                                            .method = method_.chosen().value_or(confirmation_methods[0]),
-                                           .consent_text = consent_.typed()};
+                                           .consent_text = consent};
     backend_.request(
         {patient_, send_},
         [proof, confirmation, recipient = recipient_.typed()](const KonnektorAdapter& adapter) {

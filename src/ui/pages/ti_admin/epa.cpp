@@ -1,3 +1,4 @@
+#include "ui/kit/excerpt.h"
 #include "ui/pages/ti_admin/tabs.h"
 
 namespace ui::ti_admin {
@@ -7,8 +8,8 @@ using namespace ui::kit;
 using business::ti_abstraction::EpaDocument;
 
 Item line_of(const EpaDocument& document) {
-  return text(rich("[{}] <b>{}</b> · {} ({} KB)", document.uploaded_at, document.document_type, document.id,
-                   document.content.size() / 1024));
+  return text(rich("[{}] <b>{}</b> · {} ({} KB)", excerpt(document.uploaded_at), excerpt(document.document_type),
+                   excerpt(document.id), document.content.size() / 1024));
 }
 
 class EpaTab : public Tab {

@@ -1,3 +1,4 @@
+#include "ui/kit/excerpt.h"
 #include "ui/pages/ti_admin/tabs.h"
 
 namespace ui::ti_admin {
@@ -9,17 +10,17 @@ using business::ti_abstraction::KimMessage;
 constexpr char sender[] = "KESTROWANDELIN-001";
 
 Item line_of(const KimMessage& message) {
-  return text(rich("[{}] <b>{}</b> → {} : {} | {} KB", message.sent_at, message.sender_telematik_id,
-                   message.recipient_telematik_id, message.subject, message.body.size() / 1024));
+  return text(rich("[{}] <b>{}</b> → {} : {} | {} KB", excerpt(message.sent_at), excerpt(message.sender_telematik_id),
+                   excerpt(message.recipient_telematik_id), excerpt(message.subject), message.body.size() / 1024));
 }
 
 class KimTab : public Tab {
  public:
   explicit KimTab(Backend& backend) : Tab(backend) {
     add({heading("KIM — Kommunikation im Medizinwesen"),
-         hint("KIM-Versand über den konfigurierten TI-Adapter. Im Mock-Modus werden Nachrichten als JSON in "
-              "kim_messages/ "
-              "gespeichert; im Real-Modus als signierte KIEP-Envelope an das Konnektor-Gateway gesendet."),
+         hint(
+             "KIM-Versand über den konfigurierten TI-Adapter. Im Mock-Modus werden Nachrichten als JSON in "
+             "kim_messages/ gespeichert; im Real-Modus als signierte KIEP-Envelope an das Konnektor-Gateway gesendet."),
          framed("Strukturierter Pflegebericht senden",
                 {hint("Wählt automatisch Patientendaten + erbrachte Leistungen aus der Datenbank und sendet einen "
                       "strukturierten Pflegebericht als KIEP-Nachricht über den aktiven TI-Adapter."),

@@ -1,5 +1,6 @@
 #include "business/telematics/kim_registry.h"
 #include "service_addresses.h"
+#include "ui/kit/excerpt.h"
 #include "ui/pages/ti_admin/tabs.h"
 
 namespace ui::ti_admin {
@@ -9,8 +10,8 @@ using namespace ui::kit;
 using namespace business::kim_registry;
 
 Item line_of(const KimContact& contact) {
-  return text(
-      fmt::format("{} | {} | IK {} | {}", contact.name, contact.telematik_id, contact.ik_number, contact.kim_address));
+  return text(fmt::format("{} | {} | IK {} | {}", excerpt(contact.name), contact.telematik_id, contact.ik_number,
+                          excerpt(contact.kim_address)));
 }
 
 class AddressTab : public Tab {

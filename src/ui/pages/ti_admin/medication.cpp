@@ -14,8 +14,7 @@ class MedicationSection : public Tab {
   explicit MedicationSection(Backend& backend) : Tab(backend) {
     add({heading("eML / eMP — Medikationsliste und -plan"), row({patient_, prescribed_}),
          hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. 02567012 | Ibuprofen "
-              "400 mg "
-              "| 1-0-1 | active | 2026-01-01 | 2026-02-01 | Dr. Muster)"),
+              "400 mg | 1-0-1 | active | 2026-01-01 | 2026-02-01 | Dr. Muster)"),
          lines_, record_});
   }
 
