@@ -36,8 +36,9 @@ Text overview_of(const std::vector<Budget>& budgets) {
     limits += budget.limit_amount;
     used += budget.used_amount;
   }
-  return rich("<b>Übersicht:</b> {} Budgets  |  {}|  Budgetiert: <b>{:.2f} €</b>  |  Verbraucht: <b>{:.2f} €</b>",
-              budgets.size(), counts, limits, used);
+  const auto amount = [](double euros) { return rich("<span allow_breaks='false'><b>{:.2f} €</b></span>", euros); };
+  return rich("<b>Übersicht:</b> {} Budgets  |  {}|  Budgetiert: {}  |  Verbraucht: {}", budgets.size(), counts,
+              amount(limits), amount(used));
 }
 
 struct UsageBar : Gtk::ProgressBar {
