@@ -24,6 +24,9 @@ void fill(SQLite::Database& database) {
   database.exec(benchmark::numbers(20000) + R"(INSERT INTO approval_queue (kind, status, payload_json, summary,
       created_at) SELECT 'service', iif(n % 20, 'applied', 'pending'), '{}', '45 min Grundpflege',
         datetime('2025-01-01', n || ' minutes') FROM numbers)");
+  database.exec(benchmark::numbers(200000) + R"(INSERT INTO audit_log (action, entity_type, entity_id, changed_by,
+      new_value, created_at) SELECT 'update', 'deployment', n, 'user', 'Einsatz bei Eva Muster, 45 min Grundpflege',
+        datetime('2025-01-01', n || ' minutes') FROM numbers)");
 }
 
 // As a person starts it, with the window answering meanwhile.

@@ -45,7 +45,6 @@ TEST_F(AdminPages, ARestoreAsksFirstAndPutsChangeCaptureBack) {
   EXPECT_TRUE(Screen::shows("Backup erfolgreich: kestrowandelin_"));
   screen.log_in("admin");
   add("Später");
-  screen.state.set_current_patient_id(2);
 
   Screen::click("success");
   Screen::click("Wiederherstellen");
@@ -55,9 +54,23 @@ TEST_F(AdminPages, ARestoreAsksFirstAndPutsChangeCaptureBack) {
   run("Yes");
   EXPECT_TRUE(Screen::shows("Wiederherstellung erfolgreich! Sicherheitskopie: kestrowandelin.db.pre-restore."));
   EXPECT_EQ(value("SELECT COUNT(*) FROM patients"), "1");
-  EXPECT_FALSE(screen.state.get_current_patient_id());
+  EXPECT_FALSE(Screen::shows("Bitte melden Sie sich neu an."));
   screen.folder.database().exec("UPDATE patients SET city = 'Ulm'");
   EXPECT_EQ(value("SELECT COUNT(*) FROM sync_log"), "1");
+}
+
+TEST_F(AdminPages, AfterARestoreNobodyWorksUnderAnotherPersonsId) {
+  open("backup");
+  run("Backup erstellen");
+  screen.folder.database().exec("UPDATE users SET username = 'chefin' WHERE username = 'admin'");
+  screen.log_in("chefin");
+  screen.state.set_current_patient_id(1);
+  Screen::click("success");
+  Screen::click("Wiederherstellen");
+  run("Yes");
+  EXPECT_TRUE(Screen::shows("Bitte melden Sie sich neu an."));
+  EXPECT_EQ(screen.state.get_current_user()->id, 0);
+  EXPECT_FALSE(screen.state.get_current_patient_id());
 }
 
 // Lets every timer expire that would take a day; how many there were.
@@ -73,18 +86,23 @@ int let_a_day_pass() {
   return expired;
 }
 
-TEST_F(AdminPages, AnAutomaticBackupWaitsForTheOneByHandAndEndsWithItsSwitch) {
+TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   open("backup");
   Screen::click("Auto-Backup aktivieren");
-  SQLite::Database other = screen.folder.database();
-  other.exec("BEGIN IMMEDIATE");
+  screen.state.get_window()->close();
+  ASSERT_TRUE(Screen::until([&] { return !screen.state.get_window(); }));
+  EXPECT_EQ(let_a_day_pass(), 1);
+  Screen::settle();
+  Screen::finish_work();
+  EXPECT_EQ(value("SELECT group_concat(notes) FROM backup_history"), "Auto-Backup (alle 24 h)");
+
+  open("backup");
+  EXPECT_TRUE(Screen::shows("Auto-Backup erstellt: "));
   Screen::click("Backup erstellen");
   EXPECT_EQ(let_a_day_pass(), 1);
   Screen::settle();
-  other.exec("ROLLBACK");
   Screen::finish_work();
-  EXPECT_TRUE(Screen::shows("Auto-Backup erstellt: "));
-  EXPECT_EQ(value("SELECT group_concat(notes) FROM backup_history"), ",Auto-Backup (alle 24 h)");
+  EXPECT_TRUE(Screen::shows("3 Backup(s) gefunden."));
   Screen::click("Auto-Backup aktivieren");
   EXPECT_EQ(let_a_day_pass(), 0);
 }

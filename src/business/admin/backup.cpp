@@ -1,5 +1,7 @@
 #include "business/admin/backup.h"
 
+#include <mutex>
+
 #include <fmt/format.h>
 
 #include "base/files.h"
@@ -21,6 +23,9 @@ namespace {
 
 constexpr char folder_name[] = "backups";
 constexpr char not_restored[] = "Wiederherstellung fehlgeschlagen: ";
+
+// An automatic backup can fall due at any moment. One begun before a restore must not be entered in its history.
+std::mutex one_at_a_time;
 
 BackupDb open_history() { return take(prefixed("Datenbankfehler: ", BackupDb::open())); }
 
@@ -61,6 +66,7 @@ Result<> bring_up_to_date() {
 
 std::string restore(const fs::path& file, const base::Progress& progress) {
   if (!BackupDb::is_sound(file)) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
+  const std::scoped_lock turn(one_at_a_time);
   const fs::path copy = take(prefixed(not_restored, BackupDb::restore_from(file, progress)));
   const std::string safety_copy = (same(copy.parent_path(), data_dir::folder()) ? copy.filename() : copy).string();
   take(
@@ -74,6 +80,7 @@ std::string restore(const fs::path& file, const base::Progress& progress) {
 Result<BackupRecord> BackupManager::create_backup(const std::string& note, const base::Progress& progress) {
   return attempt([&] {
     constexpr char failed[] = "Backup fehlgeschlagen: ";
+    const std::scoped_lock turn(one_at_a_time);
     BackupDb history = open_history();
     const fs::path folder = data_dir::folder() / folder_name;
     take(prefixed(failed, base::files::make_folder(folder)));

@@ -14,6 +14,7 @@ namespace business::backup {
 using models::backup::BackupRecord;
 
 // Backups in the folder "backups" of the data folder, and the way back from them. Every error is a whole message.
+// A backup or a restore waits for the one that is running.
 class BackupManager {
  public:
   static base::Result<BackupRecord> create_backup(const std::string& note, const base::Progress& progress = {});

@@ -2,7 +2,7 @@
 
 #include "base/text.h"
 #include "business/admin/backup.h"
-#include "db/patient_db.h"
+#include "db/user_db.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -19,6 +19,46 @@ std::string excerpt(const BackupRecord& backup) {
 
 std::string size_of(const BackupRecord& backup) { return BackupManager::format_size(backup.file_size_bytes); }
 
+// Automatic backups belong to the program, not to the page: whoever switched them on logs out long before they are due.
+class Schedule {
+ public:
+  // Never destroyed: by then there would be no toolkit left for its widget.
+  static Schedule& of_program() {
+    static auto& schedule = *new Schedule;
+    return schedule;
+  }
+
+  void start(unsigned every_hours) {
+    hours = every_hours;
+    timer_ = Glib::signal_timeout().connect_seconds(sigc::mem_fun(*this, &Schedule::back_up), hours * 3600);
+  }
+  void stop() {
+    timer_.disconnect();
+    last.reset();
+  }
+  bool running() const { return timer_.connected(); }
+
+  unsigned hours = 24;
+  std::optional<Result<BackupRecord>> last;
+  sigc::signal<void()> ran;
+
+ private:
+  bool back_up() {
+    background::run(
+        owner_, [note = fmt::format("Auto-Backup (alle {} h)", hours)](const base::Progress& progress) {
+          return BackupManager::create_backup(note, progress);
+        },
+        [this](Result<BackupRecord> made) {
+          last = std::move(made);
+          ran.emit();
+        });
+    return true;
+  }
+
+  sigc::connection timer_;
+  Gtk::Box owner_;  // of the work: it is in no window, so no logout gives the work up
+};
+
 class BackupPage : public Page {
  public:
   explicit BackupPage(AppState state)
@@ -26,7 +66,11 @@ class BackupPage : public Page {
              "Datensicherung & Wiederherstellung — Erstellen und Verwalten von SQLite-Datenbanksicherungen. "
              "SHA-256-Integritätsprüfung inklusive."),
         state_(std::move(state)) {
-    hours_.set(24);
+    hours_.set(schedule_.hours);
+    automatic_.set_active(schedule_.running());
+    schedule_.ran.connect(on(&BackupPage::show_automatic));
+    schedule_.ran.connect(on(&BackupPage::refill));
+    show_automatic();
     automatic_.signal_toggled().connect(on(&BackupPage::switch_automatic));
     history_.add_text("Datum / Uhrzeit",
                       [](const BackupRecord& backup) { return base::dates::shown(backup.created_at); });
@@ -41,7 +85,7 @@ class BackupPage : public Page {
     append_to(below_,
               {found_, spacer(), refresh_button(on(&BackupPage::refill), "Verlauf aktualisieren"), for_selected_});
     add({row({wide(note_), create_.suggested()}),
-         row({captioned("Automatisches Backup alle", hours_), text("Stunden"), automatic_}),
+         row({captioned("Automatisches Backup alle", hours_), text("Stunden"), automatic_}), automatic_status_,
          row({text("Backup-Datei importieren:"), choose_}), status_, heading("Backup-Verlauf"), history_, below_});
   }
 
@@ -55,51 +99,30 @@ class BackupPage : public Page {
  private:
   void follow_selection() { for_selected_.set_sensitive(history_.selected()); }
 
-  // One job at a time: an automatic backup that falls due meanwhile comes after it.
-  template <class Work, class Then>
-  void run(const char* doing, Work work, Then then) {
-    working_ = true;
-    background::run(*this, {{create_, choose_, below_}, &status_, doing}, std::move(work), [this, then](auto outcome) {
-      working_ = false;
-      refill();
-      then(outcome);
-      if (auto due = std::exchange(due_note_, {})) back_up_automatically(*due);
-    });
-  }
-
-  template <class Then>
-  void back_up(const std::string& note, Then then) {
-    run(
-        "Backup wird erstellt…",
-        [note](const base::Progress& progress) { return BackupManager::create_backup(note, progress); }, then);
-  }
+  background::Busy busy(const char* doing) { return {{create_, choose_, below_}, &status_, doing}; }
 
   void create() {
-    back_up(note_.typed(), [this](const Result<BackupRecord>& made) {
-      status_.report(made, made ? fmt::format("Backup erfolgreich: {} ({})", made->filename, size_of(*made)) : "");
-    });
+    background::run(
+        *this, busy("Backup wird erstellt…"),
+        [note = note_.typed()](const base::Progress& progress) { return BackupManager::create_backup(note, progress); },
+        [this](const Result<BackupRecord>& made) {
+          refill();
+          status_.report(made, made ? fmt::format("Backup erfolgreich: {} ({})", made->filename, size_of(*made)) : "");
+        });
     note_.set("");
   }
 
   void switch_automatic() {
-    timer_.disconnect();
-    due_note_.reset();
-    if (!automatic_.get_active()) return status_.say("Auto-Backup deaktiviert.");
-    const auto hours = static_cast<unsigned>(hours_.value());
-    const std::string note = fmt::format("Auto-Backup (alle {} h)", hours);
-    timer_ = Glib::signal_timeout().connect_seconds(on(&BackupPage::back_up_automatically, note), hours * 3600);
-    status_.say(fmt::format("Auto-Backup aktiviert (alle {} Stunden).", hours));
+    schedule_.stop();
+    if (!automatic_.get_active()) return automatic_status_.say("Auto-Backup deaktiviert.");
+    schedule_.start(static_cast<unsigned>(hours_.value()));
+    automatic_status_.say(fmt::format("Auto-Backup aktiviert (alle {} Stunden).", schedule_.hours));
   }
 
-  bool back_up_automatically(const std::string& note) {
-    if (working_) {
-      due_note_ = note;
-      return true;
-    }
-    back_up(note, [this](const Result<BackupRecord>& made) {
-      status_.report(made, made ? "Auto-Backup erstellt: " + made->filename : "", "Auto-Backup fehlgeschlagen: ");
-    });
-    return true;
+  void show_automatic() {
+    if (const auto& made = schedule_.last)
+      automatic_status_.report(*made, *made ? "Auto-Backup erstellt: " + (*made)->filename : "",
+                               "Auto-Backup fehlgeschlagen: ");
   }
 
   using Restore = std::function<Result<std::string>(const base::Progress&)>;
@@ -136,19 +159,30 @@ class BackupPage : public Page {
   }
 
   void restore(const Restore& work) {
-    if (working_) return status_.warn("Gerade läuft ein Auto-Backup. Bitte stellen Sie danach wieder her.");
-    run("Wiederherstellung läuft…", work, [this](const Result<std::string>& safety_copy) {
-      if (status_.report(safety_copy, "Wiederherstellung erfolgreich! Sicherheitskopie: " + safety_copy.value_or("")))
-        follow_restored_data();
-    });
+    background::run(*this, busy("Wiederherstellung läuft…"), work, on(&BackupPage::show_restored));
   }
 
-  // The backup brought its own triggers, or none, and need not know the global patient.
-  void follow_restored_data() {
-    if (const auto user = state_.get_current_user()) state_.set_current_user(*user);
-    const std::int64_t id = state_.get_current_patient_id().value_or(0);
-    const bool known = with_store(&db::patient_db::PatientDb::get_by_id, id).value_or(std::nullopt).has_value();
-    state_.set_current_patient_id(known ? id : 0);
+  void show_restored(const Result<std::string>& safety_copy) {
+    refill();
+    const std::string success = "Wiederherstellung erfolgreich! Sicherheitskopie: " + safety_copy.value_or("");
+    if (!status_.report(safety_copy, success)) return;
+    state_.set_current_patient_id(0);  // in the backup that id may be somebody else's
+    if (!renew_login())
+      status_.warn(success + "\nIhr Benutzerkonto fehlt in dieser Sicherung oder hat dort andere Rechte. "
+                             "Bitte melden Sie sich neu an.");
+  }
+
+  // The backup brought its own accounts, and its own change capture or none. Whether the account is what it was.
+  bool renew_login() {
+    using models::user::User;
+    const std::optional<User> before = state_.get_current_user();
+    if (!before) return true;
+    User now = *before;
+    now.id = 0;  // unless it is found, the id is not this person's any more
+    for (const User& user : with_store(&db::user_db::UserDb::get_all_users).value_or(std::vector<User>()))
+      if (user.is_active && user.username == before->username) now = user;
+    state_.set_current_user(now);
+    return now.id == before->id && now.roles == before->roles;
   }
 
   void ask_to_remove() {
@@ -162,15 +196,13 @@ class BackupPage : public Page {
   }
 
   AppState state_;
-  bool working_ = false;
-  std::optional<std::string> due_note_;
-  sigc::connection timer_;
+  Schedule& schedule_ = Schedule::of_program();
   TextField note_{"Notiz (optional, z. B. 'Vor Update 2.0')"};
   Button create_{"Backup erstellen", on(&BackupPage::create)};
   SpinField hours_{1, 720};
   Gtk::ToggleButton automatic_{"Auto-Backup aktivieren"};
   Button choose_{"Datei auswählen & wiederherstellen", on(&BackupPage::choose)};
-  StatusLine status_;
+  StatusLine status_, automatic_status_;
   RecordList<BackupRecord> history_;
   Label found_;
   Gtk::Box &for_selected_ = row({}), &below_ = row({});
