@@ -4,10 +4,12 @@
 #include <map>
 
 #include <fmt/format.h>
+#include <glib.h>
 
 #include "base/csv.h"
 #include "base/files.h"
 #include "base/json.h"
+#include "base/text.h"
 #include "db/audit_db.h"
 #include "db/budget_db.h"
 #include "db/care_service_db.h"
@@ -29,6 +31,47 @@ using base::take;
 using db::patient_db::PatientDb;
 
 namespace business::data_export {
+namespace {
+
+// `add_json` appends what `json::pretty(json::write(value))` gives, for a value whose lines begin with `margin`.
+// Making a JSON value of each of two million records first would take longer than all the rest of the export.
+void add_json(std::string& text, const std::string& value, std::string_view) {
+  const auto needs_escape = [](unsigned char byte) { return byte < ' ' || byte == '"' || byte == '\\'; };
+  if (std::ranges::any_of(value, needs_escape) || !g_utf8_validate_len(value.data(), value.size(), nullptr))
+    text += base::json::compact(value);
+  else
+    text.append("\"").append(value).append("\"");
+}
+
+void add_json(std::string& text, const base::json::Json& value, std::string_view margin) {
+  if (value.is_string()) return add_json(text, value.get_ref<const std::string&>(), margin);
+  if (value.is_null())
+    text += "null";
+  else
+    text += base::text::replace_all(base::json::pretty(value), "\n", margin);
+}
+
+template <class Value>
+void add_json(std::string& text, const Value& value, std::string_view margin) {
+  if constexpr (base::Described<Value>) {
+    const std::string inner = std::string(margin) + "  ";
+    char before = '{';
+    base::for_each_field<Value>([&](const auto& field) {
+      const auto& member = value.*field.member;
+      if (field.absent == base::Absent::left_out && base::json::write(member).is_null()) return;
+      text += std::exchange(before, ',');
+      text.append(inner).append("\"").append(field.name).append("\": ");
+      add_json(text, member, inner);
+    });
+    text.append(margin) += '}';
+  } else if constexpr (std::signed_integral<Value>) {
+    text += fmt::format_int(value).c_str();
+  } else {
+    add_json(text, base::json::write(value), margin);
+  }
+}
+
+}  // namespace
 
 // A file that is being written, kind after kind.
 class ExportFile {
@@ -58,7 +101,11 @@ class ExportFile {
   void add(Result<std::vector<Record>> read) {
     const std::vector<Record> records = loaded(std::move(read));
     if (format_ == ExportFormat::Csv) return add_lines(base::csv::write(records), records.size());
-    for (const Record& record : records) add_element(base::json::write(record));
+    for (const Record& record : records) {
+      constexpr std::string_view margin = "\n    ";
+      put(count_++ == 0 ? fmt::format(",\n  \"{}\": [", kind_->document_key) : ",");
+      add_json(waiting_.append(margin), record, margin);
+    }
   }
 
   void put(std::string_view text) {
@@ -77,15 +124,6 @@ class ExportFile {
   void add_lines(std::string_view lines, std::size_t records) {
     put(count_ == 0 ? lines : lines.substr(lines.find('\n') + 1));
     count_ += records;
-  }
-
-  void add_element(const base::json::Json& record) {
-    put(count_++ == 0 ? fmt::format(",\n  \"{}\": [", kind_->document_key) : ",");
-    const std::string lines = base::json::pretty(record);
-    for (std::size_t begin = 0, end = 0; end != lines.npos; begin = end + 1) {
-      end = lines.find('\n', begin);
-      waiting_.append("\n    ").append(lines, begin, end - begin);
-    }
   }
 
   ExportFormat format_;

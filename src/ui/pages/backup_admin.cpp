@@ -45,7 +45,8 @@ class Schedule {
  private:
   bool back_up() {
     background::run(
-        owner_, [note = fmt::format("Auto-Backup (alle {} h)", hours)](const base::Progress& progress) {
+        owner_,
+        [note = fmt::format("Auto-Backup (alle {} h)", hours)](const base::Progress& progress) {
           return BackupManager::create_backup(note, progress);
         },
         [this](Result<BackupRecord> made) {
@@ -168,8 +169,9 @@ class BackupPage : public Page {
     if (!status_.report(safety_copy, success)) return;
     state_.set_current_patient_id(0);  // in the backup that id may be somebody else's
     if (!renew_login())
-      status_.warn(success + "\nIhr Benutzerkonto fehlt in dieser Sicherung oder hat dort andere Rechte. "
-                             "Bitte melden Sie sich neu an.");
+      status_.warn(success +
+                   "\nIhr Benutzerkonto fehlt in dieser Sicherung oder hat dort andere Rechte. "
+                   "Bitte melden Sie sich neu an.");
   }
 
   // The backup brought its own accounts, and its own change capture or none. Whether the account is what it was.

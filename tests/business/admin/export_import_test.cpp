@@ -6,6 +6,7 @@
 #include "business/admin/data_export.h"
 #include "business/admin/data_import.h"
 #include "db/all_stores.h"
+#include "db/audit_db.h"
 #include "db/payer_db.h"
 #include "db/staff_db.h"
 #include "db/with_store.h"
@@ -56,6 +57,7 @@ struct Transfer : testing::Test {
     folder.database().exec(R"(
         INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, created_at,
           updated_at) SELECT id, 'Waschen, "groß"', '2024-05-02', 30, 'Uta', created_at, created_at FROM patients;
+        UPDATE patients SET notes = 'C:\neu', biography = 'zwei' || char(10, 9) || 'Zeilen' WHERE id = 2;
         UPDATE audit_log SET agent = 'a1' WHERE id = 1)");
   }
 
@@ -83,6 +85,9 @@ TEST_F(Transfer, TheDocumentIsPrettyJsonWithoutEmptyLists) {
   const std::string text = read("all.json");
   const Json document = Json::parse(text);
   EXPECT_EQ(document.dump(2), text);
+  EXPECT_EQ(document["patients"],
+            base::json::write(take(db::with_store(&PatientDb::get_all<models::patient::Patient>))));
+  EXPECT_EQ(document["audit_logs"], base::json::write(take(db::with_store(&db::audit_db::AuditDb::get_all, -1))));
   std::string keys;
   for (const auto& member : document.items()) keys += member.key() + " ";
   EXPECT_EQ(keys, "export_date version patients staff payers care_services wound_records audit_logs ");
