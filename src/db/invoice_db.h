@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "data_dir.h"
@@ -29,6 +30,9 @@ class InvoiceDb {
   Result<std::vector<Invoice>> get_invoices_for_patient_since(std::int64_t patient_id, base::dates::Date since) const;
   // Those whose period lies between the first of that month and the first of the next, both included.
   Result<std::vector<InvoiceSummary>> get_for_month(const std::string& category, date::year_month month) const;
+
+  // The id and the number of every invoice, to choose from.
+  Result<std::vector<std::pair<std::int64_t, std::string>>> get_numbers() const;
 
   Result<std::optional<Invoice>> get_by_id(std::int64_t id) const;
   Result<std::optional<Invoice>> get_with_items(std::int64_t id) const;

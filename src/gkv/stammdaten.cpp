@@ -21,6 +21,13 @@ base::Result<std::string> betriebsnummer_validieren(std::string_view text) {
   return std::string(text);
 }
 
+std::vector<std::string> verfahrenscodes(std::string_view text) {
+  std::vector<std::string> codes;
+  for (const std::string& teil : base::text::split(text, ','))
+    if (const auto code = base::text::trim(teil); !code.empty()) codes.push_back(base::text::upper(code));
+  return codes;
+}
+
 bool nur_ziffern(std::string_view text) { return text.find_first_not_of("0123456789") == text.npos; }
 
 }  // namespace gkv::stammdaten

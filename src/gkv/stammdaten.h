@@ -3,10 +3,11 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/result.h"
 
-// The forms that the exchange demands of its master data. Nothing is trimmed or corrected.
+// The forms that the exchange demands of its master data.
 namespace gkv::stammdaten {
 
 // "EPFL0" for real data of the procedure PFL in version 0, "TPFL0" for a test.
@@ -14,6 +15,9 @@ base::Result<std::string> verfahrensmerkmal(std::string_view verfahren, bool ech
 
 // Eight digits.
 base::Result<std::string> betriebsnummer_validieren(std::string_view text);
+
+// " pfl,,Pfu" as somebody typed it, and PFL and PFU as it is meant.
+std::vector<std::string> verfahrenscodes(std::string_view text);
 
 bool nur_ziffern(std::string_view text);
 

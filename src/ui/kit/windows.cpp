@@ -140,12 +140,13 @@ void choose_file(Gtk::Widget* owner, const FileRequest& request, sigc::slot<void
     const auto filter = Gtk::FileFilter::create();
     filter->set_name(wanted.name);
     for (const std::string& pattern : wanted.patterns) filter->add_pattern(pattern);
+    for (const std::string& type : wanted.mime_types) filter->add_mime_type(type);
     chooser.add_filter(filter);
   }
-  chooser.signal_response().connect([held, work = std::move(work)](int answer) {
+  chooser.signal_response().connect([held, work = std::move(work), cancelled = request.cancelled](int answer) {
     const auto file = answer == Gtk::ResponseType::ACCEPT ? (*held)->get_file() : nullptr;
     Glib::signal_idle().connect_once([held] { held->reset(); });
-    if (file) work(file->get_path());
+    file ? work(file->get_path()) : cancelled();
   });
   chooser.show();
 }

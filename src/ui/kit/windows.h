@@ -49,6 +49,7 @@ struct FileRequest {
   struct Filter {
     std::string name;
     std::vector<std::string> patterns;  // "*.pdf"
+    std::vector<std::string> mime_types = {};
   };
 
   Kind kind;
@@ -56,9 +57,10 @@ struct FileRequest {
   std::string name = {};  // what a file to be saved is offered as
   std::vector<Filter> filters = {};
   std::string accept = {};  // in place of the usual word on the button
+  sigc::slot<void()> cancelled = {};
 };
 
-// Nothing is called where the person cancels.
+// The work is not done where the person cancels.
 void choose_file(Gtk::Widget* owner, const FileRequest& request, sigc::slot<void(const std::filesystem::path&)> work);
 
 // With a height, what it holds scrolls; without, it is as high as that.

@@ -13,6 +13,8 @@
 #include "ui/pages/deployment/page.h"
 #include "ui/pages/dienstplan.h"
 #include "ui/pages/documentation.h"
+#include "ui/pages/dta.h"
+#include "ui/pages/kassenanbindung/page.h"
 #include "ui/pages/inventory.h"
 #include "ui/pages/news.h"
 #include "ui/pages/patient_detail/page.h"
@@ -65,8 +67,8 @@ const std::vector<Page>& all() {
       {"vital_signs", vital_signs::create_vital_signs_page, "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
       {"medication", nullptr, "Medikation", "Medikation", {"medikamente", "tabletten"}},
       {"billing", billing::create_billing_page, "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
-      {"dta", nullptr, "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},
-      {"kassenanbindung", nullptr, "Kassenanbindung (GKV)", "Abrechnung", {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
+      {"dta", dta::create_dta_page, "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},
+      {"kassenanbindung", kassenanbindung::create_kassenanbindung_page, "Kassenanbindung (GKV)", "Abrechnung", {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
       {"prescriptions", nullptr, "Rezepte/Verordnungen", "Abrechnung"},
       {"service_catalog", service_catalog::create_service_catalog_page, "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
       {"budget", budget_monitor::create_budget_monitor_page, "Budget-Überwachung", "Abrechnung", {"budget"}},

@@ -1,0 +1,97 @@
+#include "ui/pages/kassenanbindung/page.h"
+
+#include "gkv/berichte.h"
+#include "gkv/rueckmelde.h"
+#include "ui/kit/kit.h"
+#include "ui/pages/kassenanbindung/tabs.h"
+
+using namespace ui::kit;
+using gkv::rueckmelde::Kanalzustand;
+using models::kassenanbindung::Kanalzeile;
+
+namespace ui::kassenanbindung {
+namespace {
+
+const char* style_of(Kanalzustand zustand) {
+  switch (zustand) {
+    using enum Kanalzustand;
+    case verarbeitet:
+    case abgeschlossen:
+      return "budget-healthy";
+    case sende_blockiert:
+    case transport_fehlgeschlagen:
+    case inhalt_abgelehnt:
+    case fehlgeschlagen_endgueltig:
+      return "budget-critical";
+    default:
+      return "budget-warning";
+  }
+}
+
+class Uebersicht : public View {
+ public:
+  Uebersicht() { add({row({wide(framed({}, {summary_})), button("Aktualisieren", on(&Uebersicht::refill))}), kanaele_}); }
+
+  void refill() override {
+    auto gelesen = gkv::berichte::uebersicht();
+    summary_.set(gelesen ? gelesen->zusammenfassung : gelesen.error().text);
+    if (!gelesen) return;
+    const std::size_t before = kanaele_.records().size();
+    kanaele_.fill(std::move(gelesen->kanaele), "Noch keine Rechnungskanäle.\nLege im Tab „Kanal anlegen“ einen Kanal an.");
+    // Whoever has just made a channel comes here to send it.
+    if (before > 0 && kanaele_.records().size() > before) kanaele_.turn_to_last();
+  }
+
+ private:
+  Item card(const Kanalzeile& kanal) {
+    const auto zustand = base::enums::from_code<Kanalzustand>(kanal.zustand).value_or(Kanalzustand::angelegt);
+    Label& name = text(rich(
+        "<b>Kanal #{} · Rechnung #{}</b>\n<small>Annahmestelle: {} · Kanal {} · {} Versuch(e) · Dateiname {}</small>",
+        kanal.id, kanal.rechnung_id, kanal.annahmestelle, kanal.kanal_code, kanal.versuche, kanal.dtnr.value_or("—")));
+    Label* fehler = kanal.letzte_fehler ? &text(small("Letzter Fehler: " + *kanal.letzte_fehler)) : nullptr;
+    return row({wide(column({name, fehler}, Gap::none)), styled(text(bezeichnung(zustand)), style_of(zustand)),
+                button("Historie", on(&Uebersicht::zeige_historie, kanal.id)),
+                button("Übermitteln", on(&Uebersicht::uebermitteln, kanal.id))});
+  }
+
+  void zeige_historie(std::int64_t id) {
+    const auto historie = gkv::berichte::historie(id);
+    show_message(this, fmt::format("Kanal #{}", id), historie ? *historie : historie.error().text, "Close");
+  }
+
+  void uebermitteln(std::int64_t id) {
+    background::run(*this, {{kanaele_}}, [id] { return gkv::berichte::uebermitteln(id); }, on(&Uebersicht::berichten));
+  }
+
+  void berichten(const Result<std::string>& bericht) {
+    refill();
+    show_message(this, bericht ? *bericht : bericht.error().text, "", "Close");
+  }
+
+  Label summary_{"Lade…"};
+  CardList<Kanalzeile> kanaele_{on(&Uebersicht::card)};
+};
+
+class KassenanbindungPage : public Page {
+ public:
+  KassenanbindungPage()
+      : Page("Kassenanbindung",
+             "Elektronischer Rechnungsaustausch mit den Datenannahmestellen (TP5-Verfahren PFL/PFU, § 105 SGB XI). Der "
+             "Zustand jedes Kanals wird aus der Übermittlungs-Historie abgeleitet — nie manuell gesetzt.") {
+    add({tabs_.with({{"Übersicht", make<Uebersicht>()},
+                     {"Kanal anlegen", baue_kanal_tab()},
+                     {"Annahmestellen", baue_annahmestellen_tab()},
+                     {"Zertifikate", baue_zertifikate_tab()}})});
+  }
+
+  void refill() override { tabs_.refill(); }
+
+ private:
+  Tabs tabs_;
+};
+
+}  // namespace
+
+Page* create_kassenanbindung_page(const app_state::AppState&) { return &make<KassenanbindungPage>(); }
+
+}  // namespace ui::kassenanbindung

@@ -1,0 +1,56 @@
+#include "base/crypto.h"
+#include "benchmarks/benchmark.h"
+#include "gkv/berichte.h"
+
+namespace benchmark {
+namespace {
+
+constexpr int number_of_channels = 20'000;
+
+// Ten insurers share the patients. Where no other area has brought invoices, the channels get their own.
+void fill_channels(SQLite::Database& database) {
+  database.exec(numbers(10) + R"(INSERT INTO payers (name, ik_number, created_at, updated_at)
+    SELECT 'Pflegekasse ' || n, 180000000 + n, '2024-01-01 08:00:00', '2024-01-01 08:00:00' FROM numbers;
+    UPDATE patients SET insurance_company_id = 180000000 + id % 10)");
+  db::execute(database, R"(INSERT INTO dta_keys (payer_id, payer_name, public_key_pem, created_at)
+    SELECT id, name, ?1, created_at FROM payers WHERE ik_number LIKE '18000000_')",
+              base::take(base::take(base::crypto::RsaPrivateKey::generate()).public_key().pkcs1_pem()));
+  database.exec(R"(INSERT INTO tbl_annahmestelle (betriebsnummer, name, dta_key_id, erstellt_am, aktualisiert_am)
+    SELECT 10000000 + id, payer_name, id, created_at, created_at FROM dta_keys)");
+  if (!db::query(database, "SELECT 1 FROM invoices").executeStep())
+    database.exec(numbers(number_of_channels) + R"(
+      INSERT INTO invoices (patient_id, patient_name, invoice_number, period_start, period_end, created_at, updated_at)
+      SELECT 1 + n % 5000, 'Anna Müller', 'INV-2024-01-' || n, '2024-01-01', '2024-02-01', '2024-02-01 08:00:00',
+        '2024-02-01 08:00:00' FROM numbers;
+      INSERT INTO invoice_items (invoice_id, care_service_id, service_type, service_date, amount)
+      SELECT id, id, 'Betreuung', '2024-01-01', 15 FROM invoices)");
+  db::execute(database, R"(INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, kanal_code, datei_folge_nr)
+    SELECT id, 1 + id % 10, 'smtp', printf('%03d', 1 + id % 999) FROM invoices LIMIT ?1)",
+              number_of_channels);
+}
+
+void transmit_and_export(support::Screen& screen) {
+  const auto pressing = [&](const std::string& label) {
+    for (Gtk::Button* button : screen.all<Gtk::Button>())
+      if (button->get_label().raw() == label)
+        return held("statutory: " + label, [&] { g_signal_emit_by_name(button->gobj(), "clicked"); });
+  };
+  screen.open("kassenanbindung");
+  time("statutory: one transmission", [] { base::take(gkv::berichte::uebermitteln(1)); });
+  Gtk::Notebook& tabs = *screen.all<Gtk::Notebook>().front();
+  held("statutory: the offices", [&] { tabs.set_current_page(2); });
+  held("statutory: the invoices to choose from", [&] { tabs.set_current_page(1); });
+
+  screen.open("dta");
+  const auto month = base::dates::today() - date::months(1);
+  screen.type("Monat (1-12):", std::to_string(static_cast<unsigned>(month.month())));
+  screen.type("Jahr:", std::to_string(static_cast<int>(month.year())));
+  pressing("Prüfen");
+  pressing("DTA exportieren");
+  screen.click("OK");
+}
+
+const bool statutory = add({"statutory", 90, fill_channels, transmit_and_export});
+
+}  // namespace
+}  // namespace benchmark
