@@ -24,7 +24,10 @@ base::Result<std::string> betriebsnummer_validieren(std::string_view text) {
 std::vector<std::string> verfahrenscodes(std::string_view text) {
   std::vector<std::string> codes;
   for (const std::string& teil : base::text::split(text, ','))
-    if (const auto code = base::text::trim(teil); !code.empty()) codes.push_back(base::text::upper(code));
+    if (const auto code = base::text::trim(teil); !code.empty()) codes.emplace_back(code);
+  for (std::string& code : codes)
+    for (char& zeichen : code)
+      if (zeichen >= 'a' && zeichen <= 'z') zeichen += 'A' - 'a';
   return codes;
 }
 

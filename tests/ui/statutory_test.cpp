@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "business/billing/billing_run.h"
 #include "db/payer_db.h"
 #include "support/envelope.h"
 #include "support/screen.h"
@@ -60,18 +61,20 @@ struct StatutoryPages : testing::Test {
 TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
   make_key_pair();
   add_office();
-  EXPECT_TRUE(screen.shows("Nord & Ost\nBBNR 87654321 · Verfahren PFL, PFU"));
+  EXPECT_TRUE(screen.shows("BBNR 87654321 · Verfahren PFL, PFU"));
   screen.choose("Schlüssel:", "Kasse <Nord>");
   screen.click("Kanal anlegen");
   screen.finish_work();
-  screen.click("Kanal anlegen");
-  //BILL
+  screen.click("Kanal anlegen", 2);  // the first is the tab
+  EXPECT_TRUE(screen.shows("Bitte eine Rechnung wählen."));
+  ASSERT_EQ(business::billing_run::bill_month("SGB XI", date::year(2025) / 3).value().made, 2u);
+  screen.open("dashboard");
 
   screen.open("kassenanbindung");
   screen.finish_work();
   for (const char* invoice : {"#1 · INV-2025-03-0001", "#2 · INV-2025-03-0002"}) {
     screen.choose("Rechnung", invoice);
-    screen.click("Kanal anlegen");
+    screen.click("Kanal anlegen", 2);
   }
   screen.click("Übersicht");
   for (const int nth : {1, 2}) expect_message("Übermitteln", "Endzustand: Abgeschlossen", "Close", nth);

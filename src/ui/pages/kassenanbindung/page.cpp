@@ -1,5 +1,6 @@
 #include "ui/pages/kassenanbindung/page.h"
 
+#include "base/text.h"
 #include "gkv/berichte.h"
 #include "gkv/rueckmelde.h"
 #include "ui/kit/kit.h"
@@ -45,11 +46,13 @@ class Uebersicht : public View {
  private:
   Item card(const Kanalzeile& kanal) {
     const auto zustand = base::enums::from_code<Kanalzustand>(kanal.zustand).value_or(Kanalzustand::angelegt);
-    Label& name = text(rich(
-        "<b>Kanal #{} · Rechnung #{}</b>\n<small>Annahmestelle: {} · Kanal {} · {} Versuch(e) · Dateiname {}</small>",
-        kanal.id, kanal.rechnung_id, kanal.annahmestelle, kanal.kanal_code, kanal.versuche, kanal.dtnr.value_or("—")));
+    const Text name = rich("<b>Kanal #{} · Rechnung #{}</b>", kanal.id, kanal.rechnung_id);
+    const Text weg = rich("<small>Annahmestelle: {} · Kanal {} · {} Versuch(e) · Dateiname {}</small>", kanal.annahmestelle,
+                          kanal.kanal_code, kanal.versuche, kanal.dtnr.value_or("—"));
     Label* fehler = kanal.letzte_fehler ? &text(small("Letzter Fehler: " + *kanal.letzte_fehler)) : nullptr;
-    return row({wide(column({name, fehler}, Gap::none)), styled(text(bezeichnung(zustand)), style_of(zustand)),
+    Label& stand = text(base::text::replace_all(bezeichnung(zustand), "— ", "—\n"));
+    stand.set_wrap(false);
+    return row({wide(column({text(name).one_line(), text(weg).one_line(), fehler}, Gap::none)), styled(stand, style_of(zustand)),
                 button("Historie", on(&Uebersicht::zeige_historie, kanal.id)),
                 button("Übermitteln", on(&Uebersicht::uebermitteln, kanal.id))});
   }

@@ -19,6 +19,10 @@ using Toggle = TwoStates<Gtk::ToggleButton>;
 
 constexpr char nicht_lesbar[] = "Datenbank nicht lesbar: ";
 
+Gtk::Widget& entry(const std::string& name, const std::string& details) {
+  return wide(column({text(bold(name)).one_line(), text(small(details)).one_line()}, Gap::none));
+}
+
 // A tab that begins with a form and says what became of its input.
 class FormTab : public View {
  protected:
@@ -29,7 +33,7 @@ class FormTab : public View {
 
   void add_form(const Items& fields, const std::string& accept, sigc::slot<void()> work) {
     Gtk::Box& form = framed({}, fields);
-    append_to(form, {row({button(accept, std::move(work)).suggested(), wide(status_)}, Gap::wide)});
+    append_to(form, {status_, button(accept, std::move(work)).suggested()});
     add({form});
   }
 
@@ -130,13 +134,12 @@ class AnnahmestellenTab : public FormTab {
 
  private:
   Item card(const AnnahmestelleEintrag& stelle) {
-    Label& name = text(rich("<b>{}</b>\n<small>BBNR {} · Verfahren {} · {} · Kanal {}{}</small>", stelle.name,
-                            stelle.betriebsnummer, base::text::join(stelle.verfahrenscodes, ", "),
-                            stelle.empfaenger_email, stelle.kanal, stelle.aktiv ? "" : " · deaktiviert"));
+    Gtk::Widget& name = entry(stelle.name, fmt::format("BBNR {} · Verfahren {} · {} · Kanal {}{}", stelle.betriebsnummer,
+                            base::text::join(stelle.verfahrenscodes, ", "), stelle.empfaenger_email, stelle.kanal, stelle.aktiv ? "" : " · deaktiviert"));
     auto& aktiv = make<Toggle>(stelle.aktiv ? "aktiv" : "inaktiv");
     aktiv.set(stelle.aktiv);
     aktiv.on_change(on(&AnnahmestellenTab::umschalten, stelle.id, !stelle.aktiv));
-    return row({wide(name), captioned("Schlüssel:", schluessel_von(stelle)), aktiv});
+    return row({name, captioned("Schlüssel:", schluessel_von(stelle)), aktiv});
   }
 
   Choice<Id>& schluessel_von(const AnnahmestelleEintrag& stelle) {
@@ -201,9 +204,8 @@ class ZertifikateTab : public FormTab {
   static Item card(const ZertifikatEintrag& zertifikat) {
     const auto zustand =
         base::enums::from_code<Zertifikatszustand>(zertifikat.zustand).value_or(Zertifikatszustand::unbekannt);
-    return row({wide(text(rich("<b>{}</b>\n<small>{} · gültig bis {}</small>", zertifikat.bezeichnung,
-                               base::enums::row_of(zustand).label, zertifikat.gueltig_bis.value_or("—")))),
-                zertifikat.ablauf_warnung ? &styled(text("läuft ab"), "budget-critical") : nullptr});
+    return row({entry(zertifikat.bezeichnung, fmt::format("{} · gültig bis {}", base::enums::row_of(zustand).label, zertifikat.gueltig_bis.value_or("—"))),
+                zertifikat.ablauf_warnung ? &styled(text("läuft ab").one_line(), "budget-critical") : nullptr});
   }
 
   void eintragen() {
