@@ -208,3 +208,16 @@ TEST(Icons, TakeTheColourOfTheirPlace) {
   holder.append(*later);
   EXPECT_TRUE(screen.until([&] { return later->get_paintable() != nullptr; }));
 }
+
+TEST(LongChoice, KeepsAChoiceFarDownAndListsEverythingAfterAWhile) {
+  support::Screen screen;
+  ui::kit::Choices<int> many;
+  for (int number = 0; number < 18'000; ++number) many.emplace_back(number, std::to_string(number));
+  ui::kit::Choice<int> field(many);
+  field.select(7'000);
+  many.erase(many.begin());
+  field.offer(many);
+  EXPECT_EQ(field.chosen(), 7'000);
+  EXPECT_TRUE(screen.until([&] { return field.get_model()->get_n_items() == many.size(); }, std::chrono::seconds(60)));
+  EXPECT_EQ(field.chosen(), 7'000);
+}

@@ -151,6 +151,21 @@ void Output::add_line(const std::string& line) {
   view().scroll_to(buffer->get_insert());
 }
 
+namespace {
+
+// Lists some thousand texts in place of all from that place on, since a hundred thousand at once would hold the window.
+// False once the last one is there.
+bool list_portion(Gtk::DropDown& drop_down, const std::vector<std::string>& texts, guint from) {
+  std::vector<Glib::ustring> shown;
+  for (std::size_t place = from; place < texts.size() && shown.size() < 5000; ++place)
+    shown.push_back(base::text::first(markup::readable(texts[place]), 120));
+  const auto list = std::dynamic_pointer_cast<Gtk::StringList>(drop_down.get_model());
+  list->splice(from, list->get_n_items() - from, shown);
+  return list->get_n_items() < texts.size();
+}
+
+}  // namespace
+
 ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
   set_valign(Gtk::Align::CENTER);
   // A very long chosen text is cut short, before it pushes the buttons of its window off the screen.
@@ -191,17 +206,17 @@ void ChoiceOfTexts::show_texts(const std::vector<std::string>& texts, std::size_
   // its page, so only a change may cost the rows.
   if (texts != texts_) {
     texts_ = texts;
-    std::vector<Glib::ustring> shown;
-    for (const std::string& entry : texts) shown.push_back(base::text::first(markup::readable(entry), 120));
-    const auto list = std::dynamic_pointer_cast<Gtk::StringList>(get_model());
     setting_ = true;
-    list->splice(0, list->get_n_items(), shown);
+    list_portion(*this, texts_, 0);
+    const auto go_on = [this] { return list_portion(*this, texts_, get_model()->get_n_items()); };
+    if (get_model()->get_n_items() < texts_.size()) Glib::signal_idle().connect(sigc::track_object(go_on, *this));
   }
   select_place(selected);
 }
 
 void ChoiceOfTexts::select_place(std::size_t place) {
   setting_ = true;
+  while (place >= get_model()->get_n_items() && list_portion(*this, texts_, get_model()->get_n_items())) continue;
   if (place < texts_.size()) set_selected(static_cast<guint>(place));
   known_ = get_selected();
   setting_ = false;
