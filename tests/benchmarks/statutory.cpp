@@ -7,7 +7,7 @@ namespace {
 
 constexpr int number_of_channels = 20'000;
 
-// Ten insurers share the patients. Where no other area has brought invoices, the channels get their own.
+// Ten insurers share the patients. The newest invoices have a channel each.
 void fill_channels(SQLite::Database& database) {
   database.exec(numbers(10) + R"(INSERT INTO payers (name, ik_number, created_at, updated_at)
     SELECT 'Pflegekasse ' || n, 180000000 + n, '2024-01-01 08:00:00', '2024-01-01 08:00:00' FROM numbers;
@@ -17,15 +17,8 @@ void fill_channels(SQLite::Database& database) {
               base::take(base::take(base::crypto::RsaPrivateKey::generate()).public_key().pkcs1_pem()));
   database.exec(R"(INSERT INTO tbl_annahmestelle (betriebsnummer, name, dta_key_id, erstellt_am, aktualisiert_am)
     SELECT 10000000 + id, payer_name, id, created_at, created_at FROM dta_keys)");
-  if (!db::query(database, "SELECT 1 FROM invoices").executeStep())
-    database.exec(numbers(number_of_channels) + R"(
-      INSERT INTO invoices (patient_id, patient_name, invoice_number, period_start, period_end, created_at, updated_at)
-      SELECT 1 + n % 5000, 'Anna Müller', 'INV-2024-01-' || n, '2024-01-01', '2024-02-01', '2024-02-01 08:00:00',
-        '2024-02-01 08:00:00' FROM numbers;
-      INSERT INTO invoice_items (invoice_id, care_service_id, service_type, service_date, amount)
-      SELECT id, id, 'Betreuung', '2024-01-01', 15 FROM invoices)");
   db::execute(database, R"(INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, kanal_code, datei_folge_nr)
-    SELECT id, 1 + id % 10, 'smtp', printf('%03d', 1 + id % 999) FROM invoices LIMIT ?1)",
+    SELECT id, 1 + id % 10, 'smtp', printf('%03d', 1 + id % 999) FROM invoices ORDER BY id DESC LIMIT ?1)",
               number_of_channels);
 }
 
@@ -36,6 +29,7 @@ void transmit_and_export(support::Screen& screen) {
         return held("statutory: " + label, [&] { g_signal_emit_by_name(button->gobj(), "clicked"); });
   };
   screen.open("kassenanbindung");
+  screen.finish_work();
   time("statutory: one transmission", [] { base::take(gkv::berichte::uebermitteln(1)); });
   Gtk::Notebook& tabs = *screen.all<Gtk::Notebook>().front();
   held("statutory: the offices", [&] { tabs.set_current_page(2); });

@@ -1,6 +1,5 @@
 #include <gtest/gtest.h>
 
-#include "business/billing/billing_run.h"
 #include "db/payer_db.h"
 #include "support/envelope.h"
 #include "support/screen.h"
@@ -14,7 +13,8 @@ struct StatutoryPages : testing::Test {
   StatutoryPages() {
     data_dir::init();
     screen.open("dashboard");
-    take(db::with_store(&db::payer_db::PayerDb::insert, models::payer::Payer{.name = "Kasse <Nord>", .ik_number = "18"}));
+    take(db::with_store(&db::payer_db::PayerDb::insert,
+                        models::payer::Payer{.name = "Kasse <Nord>", .ik_number = "18"}));
     database.exec(R"(
       INSERT INTO service_types (name, category, lk_code) VALUES ('Kleine Körperpflege', 'SGB XI', '1');
       INSERT INTO patients (first_name, last_name, birth_date, insurance_id, insurance_name, care_level, created_at,
@@ -67,8 +67,15 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
   screen.finish_work();
   screen.click("Kanal anlegen", 2);  // the first is the tab
   EXPECT_TRUE(screen.shows("Bitte eine Rechnung wählen."));
-  ASSERT_EQ(business::billing_run::bill_month("SGB XI", date::year(2025) / 3).value().made, 2u);
-  screen.open("dashboard");
+
+  screen.open("billing");
+  screen.type("Monat (1-12)", "3");
+  screen.type("Jahr", "2025");
+  screen.click("SGB XI");
+  expect_message("Neue Rechnung erstellen", "2 Rechnung(en) erstellt.", "OK");
+  screen.open("settings");
+  screen.type("8-stellige Betriebsnummer:", "12345678");
+  expect_message("Einstellungen speichern", "Einstellungen gespeichert", "OK");
 
   screen.open("kassenanbindung");
   screen.finish_work();
@@ -77,6 +84,7 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
     screen.click("Kanal anlegen", 2);
   }
   screen.click("Übersicht");
+  screen.finish_work();
   for (const int nth : {1, 2}) expect_message("Übermitteln", "Endzustand: Abgeschlossen", "Close", nth);
   EXPECT_TRUE(screen.shows("Abgeschlossen"));
   EXPECT_FALSE(screen.shows("Angelegt"));
@@ -88,10 +96,11 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
     return support::open_envelope("uebermittlung/" + name, "DTA_private_key_payer_1.pem").substr(107, 216);
   };
   const std::string first = billed("EPFL0001.dta"), second = billed("EPFL0002.dta");
-  EXPECT_EQ(first.substr(0, 19) + first.substr(65, 18), "DSKTEPFL0202503000120250331A111111111");
-  EXPECT_NE(first.find(" - Kleine "), first.npos) << first;
+  EXPECT_EQ(first.substr(0, 27) + first.substr(65, 18), "DSKTEPFL020250300011234567820250331A111111111");
+  EXPECT_NE(first.find("SGB XI LK 1 - Erweiterte kleine "), first.npos);
   EXPECT_EQ(second.substr(0, 19) + second.substr(65, 18), "DSKTEPFL0202503000220250331B222222222");
-  EXPECT_EQ(second.substr(89, 9), value(database, "SELECT printf('%09d', round(amount * 100)) FROM invoice_items WHERE invoice_id = 2"));
+  EXPECT_EQ(second.substr(89, 9),
+            value(database, "SELECT printf('%09d', round(amount * 100)) FROM invoice_items WHERE invoice_id = 2"));
 }
 
 TEST_F(StatutoryPages, ShowOfAnOfficeWhatIsStored) {
@@ -124,6 +133,7 @@ TEST_F(StatutoryPages, ShowOfAnOfficeWhatIsStored) {
   screen.click("Zertifikat eintragen");
   EXPECT_TRUE(screen.shows("läuft ab"));
   screen.click("Übersicht");
+  screen.finish_work();
   EXPECT_TRUE(screen.shows("Senden blockiert — Fertig eingerichtet  Mindestens"));
 }
 

@@ -64,8 +64,8 @@ class ExportTab : public View {
 
   const base::dates::Date opened_on_ = base::dates::today();
   TextField month_{"1-12", 4}, year_{"2026", 6}, ik_{"Alle (leer lassen)", 20};
-  Gtk::Box& buttons_ =
-      row({button("Prüfen", on(&ExportTab::check)), button("DTA exportieren", on(&ExportTab::export_month)).suggested()});
+  Gtk::Box& buttons_ = row(
+      {button("Prüfen", on(&ExportTab::check)), button("DTA exportieren", on(&ExportTab::export_month)).suggested()});
   StatusLine status_;
   Output log_;
 };
@@ -81,7 +81,8 @@ class KeysTab : public View {
   void refill() override {
     if (!loaded_) return;
     const auto found = payer_keys::describe(payer_id_);
-    status_.set(found ? rich("<b>{}</b>\n{}", found->title, found->text) : Text("Datenbankfehler: " + found.error().text));
+    status_.set(found ? rich("<b>{}</b>\n{}", found->title, found->text)
+                      : Text("Datenbankfehler: " + found.error().text));
   }
 
  private:
@@ -125,7 +126,8 @@ class KeysTab : public View {
     if (!has_payer()) return;
     ask(this,
         {"Schlüssel löschen?",
-         fmt::format("Sind Sie sicher? Alle Schlüssel des Kostenträgers #{} werden gelöscht.", *payer_id_), "Yes", "No"},
+         fmt::format("Sind Sie sicher? Alle Schlüssel des Kostenträgers #{} werden gelöscht.", *payer_id_), "Yes",
+         "No"},
         on(&KeysTab::remove, *payer_id_));
   }
 

@@ -5,6 +5,7 @@
 #include "business/admin/flatpak_info.h"
 #include "db/config_db.h"
 #include "db/settings_db.h"
+#include "gkv/absender.h"
 #include "service_addresses.h"
 #include "ui/kit/kit.h"
 #include "ui/look/icons.h"
@@ -21,10 +22,23 @@ using db::settings_db::SettingsDb;
 
 constexpr char single_user_key[] = "single_user_mode";
 
+struct Setting {
+  std::string caption;
+  std::string key;
+  std::string if_empty = {};
+};
+
 struct Section {
   std::string title;
-  std::vector<std::pair<std::string, std::string>> fields;  // caption and key
+  std::vector<Setting> fields;
 };
+
+Section sender_profile() {
+  Section section{"Absenderprofil (GKV)"};
+  for (const auto& setting : gkv::absender::einstellungen)
+    section.fields.push_back({std::string(setting.label) + ":", setting.key, gkv::absender::Absender().*setting.feld});
+  return section;
+}
 
 std::vector<Section> sections() {
   return {{"Unternehmen",
@@ -42,6 +56,7 @@ std::vector<Section> sections() {
             {"BIC:", "company_bic"},
             {"Bank:", "company_bank_name"}}},
           {"Steuern & IDs", {{"Steuernummer:", "company_tax_id"}, {"Pflegedienst-ID:", "company_care_institution_id"}}},
+          sender_profile(),
           {"System",
            {{"Backup-Verzeichnis:", "backup_directory"},
             {"Auto-Backup-Intervall (h):", "auto_backup_interval_hours"},
@@ -97,8 +112,8 @@ class SettingsPage : public Page {
     std::vector<Items> rows;
     for (const Section& section : sections()) {
       rows.push_back({heading(section.title)});
-      for (const auto& [name, key] : section.fields) {
-        TextField* field = fields_[key] = &make<TextField>();
+      for (const auto& [name, key, if_empty] : section.fields) {
+        TextField* field = fields_[key] = &make<TextField>(if_empty);
         rows.push_back({caption(name, field), wide(field)});
       }
     }

@@ -31,29 +31,33 @@ const char* style_of(Kanalzustand zustand) {
 
 class Uebersicht : public View {
  public:
-  Uebersicht() { add({row({wide(framed({}, {summary_})), button("Aktualisieren", on(&Uebersicht::refill))}), kanaele_}); }
+  Uebersicht() {
+    add({row({wide(framed({}, {summary_})), button("Aktualisieren", on(&Uebersicht::refill))}), kanaele_});
+  }
 
-  void refill() override {
-    auto gelesen = gkv::berichte::uebersicht();
+  void refill() override { background::run(*this, gkv::berichte::uebersicht, on(&Uebersicht::zeigen)); }
+
+ private:
+  void zeigen(Result<gkv::berichte::Uebersicht> gelesen) {
     summary_.set(gelesen ? gelesen->zusammenfassung : gelesen.error().text);
     if (!gelesen) return;
     const std::size_t before = kanaele_.records().size();
-    kanaele_.fill(std::move(gelesen->kanaele), "Noch keine Rechnungskanäle.\nLege im Tab „Kanal anlegen“ einen Kanal an.");
+    kanaele_.fill(std::move(gelesen->kanaele),
+                  "Noch keine Rechnungskanäle.\nLege im Tab „Kanal anlegen“ einen Kanal an.");
     // Whoever has just made a channel comes here to send it.
     if (before > 0 && kanaele_.records().size() > before) kanaele_.turn_to_last();
   }
 
- private:
   Item card(const Kanalzeile& kanal) {
     const auto zustand = base::enums::from_code<Kanalzustand>(kanal.zustand).value_or(Kanalzustand::angelegt);
     const Text name = rich("<b>Kanal #{} · Rechnung #{}</b>", kanal.id, kanal.rechnung_id);
-    const Text weg = rich("<small>Annahmestelle: {} · Kanal {} · {} Versuch(e) · Dateiname {}</small>", kanal.annahmestelle,
-                          kanal.kanal_code, kanal.versuche, kanal.dtnr.value_or("—"));
+    const Text weg = rich("<small>Annahmestelle: {} · Kanal {} · {} Versuch(e) · Dateiname {}</small>",
+                          kanal.annahmestelle, kanal.kanal_code, kanal.versuche, kanal.dtnr.value_or("—"));
     Label* fehler = kanal.letzte_fehler ? &text(small("Letzter Fehler: " + *kanal.letzte_fehler)) : nullptr;
     Label& stand = text(base::text::replace_all(bezeichnung(zustand), "— ", "—\n"));
     stand.set_wrap(false);
-    return row({wide(column({text(name).one_line(), text(weg).one_line(), fehler}, Gap::none)), styled(stand, style_of(zustand)),
-                button("Historie", on(&Uebersicht::zeige_historie, kanal.id)),
+    return row({wide(column({text(name).one_line(), text(weg).one_line(), fehler}, Gap::none)),
+                styled(stand, style_of(zustand)), button("Historie", on(&Uebersicht::zeige_historie, kanal.id)),
                 button("Übermitteln", on(&Uebersicht::uebermitteln, kanal.id))});
   }
 
@@ -63,7 +67,8 @@ class Uebersicht : public View {
   }
 
   void uebermitteln(std::int64_t id) {
-    background::run(*this, {{kanaele_}}, [id] { return gkv::berichte::uebermitteln(id); }, on(&Uebersicht::berichten));
+    background::run(
+        *this, {{kanaele_}}, [id] { return gkv::berichte::uebermitteln(id); }, on(&Uebersicht::berichten));
   }
 
   void berichten(const Result<std::string>& bericht) {

@@ -85,7 +85,8 @@ class KanalTab : public FormTab {
     });
   }
 
-  static void offer(Choice<Id>& field, Result<Choices<Id>> choices, const std::string& none, const std::string& failure) {
+  static void offer(Choice<Id>& field, Result<Choices<Id>> choices, const std::string& none,
+                    const std::string& failure) {
     if (choices && !choices->empty()) return field.offer(std::move(*choices));
     field.offer({{Id(), choices ? none : failure + choices.error().text}});
   }
@@ -101,8 +102,8 @@ class KanalTab : public FormTab {
     enter("Anlegen fehlgeschlagen: ", [&](KassenanbindungDb& store) {
       const std::string nummer = folgenummer_.if_filled() ? folgenummer_.trimmed() : take(store.naechste_folgenummer());
       return fmt::format("Kanal #{} angelegt (Rechnung #{}, Annahmestelle #{}). Zustand: angelegt.",
-                         take(store.kanal_anlegen(*rechnung, *stelle, "smtp", nummer, dateiname_.if_filled())), *rechnung,
-                         *stelle);
+                         take(store.kanal_anlegen(*rechnung, *stelle, "smtp", nummer, dateiname_.if_filled())),
+                         *rechnung, *stelle);
     });
   }
 
@@ -129,13 +130,16 @@ class AnnahmestellenTab : public FormTab {
     if (!keys) return stellen_.show_failure(nicht_lesbar + keys.error().text);
     keys_ = std::move(*keys);
     std::ranges::stable_sort(keys_, {}, &DTAKeyEntry::payer_name);
-    stellen_.fill(with_store(&KassenanbindungDb::annahmestelle_alle), "Keine Annahmestellen registriert.", nicht_lesbar);
+    stellen_.fill(with_store(&KassenanbindungDb::annahmestelle_alle), "Keine Annahmestellen registriert.",
+                  nicht_lesbar);
   }
 
  private:
   Item card(const AnnahmestelleEintrag& stelle) {
-    Gtk::Widget& name = entry(stelle.name, fmt::format("BBNR {} · Verfahren {} · {} · Kanal {}{}", stelle.betriebsnummer,
-                            base::text::join(stelle.verfahrenscodes, ", "), stelle.empfaenger_email, stelle.kanal, stelle.aktiv ? "" : " · deaktiviert"));
+    Gtk::Widget& name =
+        entry(stelle.name, fmt::format("BBNR {} · Verfahren {} · {} · Kanal {}{}", stelle.betriebsnummer,
+                                       base::text::join(stelle.verfahrenscodes, ", "), stelle.empfaenger_email,
+                                       stelle.kanal, stelle.aktiv ? "" : " · deaktiviert"));
     auto& aktiv = make<Toggle>(stelle.aktiv ? "aktiv" : "inaktiv");
     aktiv.set(stelle.aktiv);
     aktiv.on_change(on(&AnnahmestellenTab::umschalten, stelle.id, !stelle.aktiv));
@@ -190,7 +194,8 @@ class ZertifikateTab : public FormTab {
                 "Voraussetzung für jeden Versand. Nur Zertifikate im Zustand „fertig eingerichtet“ gelten als "
                 "sendebereit; die Gruppierung Bereit/Wartet/Kaputt folgt den Zertifikatsregeln (§ 8 GGT-Richtlinien, "
                 "[confirmed]).") {
-    add_form({captioned_grid({{"Bezeichnung", bezeichnung_}, {"Gültig bis", gueltig_bis_}, {"Zustand", zustand_}}), warnung_},
+    add_form({captioned_grid({{"Bezeichnung", bezeichnung_}, {"Gültig bis", gueltig_bis_}, {"Zustand", zustand_}}),
+              warnung_},
              "Zertifikat eintragen", on(&ZertifikateTab::eintragen));
     add({zertifikate_});
   }
@@ -204,7 +209,8 @@ class ZertifikateTab : public FormTab {
   static Item card(const ZertifikatEintrag& zertifikat) {
     const auto zustand =
         base::enums::from_code<Zertifikatszustand>(zertifikat.zustand).value_or(Zertifikatszustand::unbekannt);
-    return row({entry(zertifikat.bezeichnung, fmt::format("{} · gültig bis {}", base::enums::row_of(zustand).label, zertifikat.gueltig_bis.value_or("—"))),
+    return row({entry(zertifikat.bezeichnung, fmt::format("{} · gültig bis {}", base::enums::row_of(zustand).label,
+                                                          zertifikat.gueltig_bis.value_or("—"))),
                 zertifikat.ablauf_warnung ? &styled(text("läuft ab").one_line(), "budget-critical") : nullptr});
   }
 
