@@ -5,7 +5,7 @@
 
 #include <fmt/format.h>
 
-#include "business/auth.h"
+#include "business/admin/auth.h"
 #include "db/patient_db.h"
 #include "db/user_db.h"
 #include "sync/db_sync.h"

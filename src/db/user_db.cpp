@@ -148,7 +148,13 @@ Result<> UserDb::update_user(std::int64_t id, const std::string& username, const
 }
 
 Result<> UserDb::delete_user(std::int64_t id) {
-  return attempt([&] { execute(*connection_, "DELETE FROM users WHERE id = ?1", id); });  // the links go with it
+  return attempt([&] {
+    Transaction unless_last(*connection_);
+    const bool administered = has_administrator(*connection_);
+    execute(*connection_, "DELETE FROM users WHERE id = ?1", id);  // the links go with it
+    if (administered) expect_administrator(*connection_);
+    unless_last.commit();
+  });
 }
 
 Result<> UserDb::set_password(std::int64_t id, const std::string& hash, const std::string& salt) {

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "business/auth.h"
+#include "business/admin/auth.h"
 #include "support/data_folder.h"
 
 using db::user_db::User;
@@ -37,6 +37,7 @@ TEST(UserDb, SeedsAccountsAndBringsBackMissingOnes) {
   EXPECT_EQ(first[0].sync_token->size(), 36u);
   EXPECT_NE(first[0].sync_token, first[1].sync_token);
 
+  EXPECT_FALSE(users.delete_user(first[0].id)) << "the last administrator";
   ASSERT_TRUE(users.delete_user(first[2].id));
   const std::vector<User> second = *seeded().get_all_users();
   ASSERT_EQ(second.size(), 3u);

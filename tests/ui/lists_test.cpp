@@ -64,6 +64,15 @@ struct LongList : testing::Test {
     });
   }
 
+  void press(guint key) {
+    const auto controllers = screen.all<Gtk::ScrolledWindow>().back()->observe_controllers();
+    gboolean used = false;
+    for (guint each = 0; each < controllers->get_n_items() && !used; ++each)
+      if (const auto keys = controllers->get_object(each); GTK_IS_EVENT_CONTROLLER_KEY(keys->gobj()))
+        g_signal_emit_by_name(keys->gobj(), "key-pressed", key, 0u, 0, &used);
+    screen.settle();
+  }
+
   support::Screen screen;
   Kind list;
   Gtk::Window window;
@@ -118,6 +127,30 @@ TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {
   this->find("Eintrag 3.")->grab_focus();
   this->show(1000, 3);
   EXPECT_EQ(this->list.selected(), nullptr) << "the next press would mark somebody else's invoice as paid";
+}
+
+TYPED_TEST(LongList, StaysWhereItIsWhenTheRecordWithTheKeyboardGoes) {
+  this->show(1000);
+  this->list.turn_to(500);
+  ASSERT_TRUE(this->in_sight("Eintrag 500."));
+  this->find("Eintrag 500.")->grab_focus();
+  const auto scroll = support::Screen::all<Gtk::ScrolledWindow>().back()->get_vadjustment();
+  const double before = scroll->get_value();
+  this->show(1000, 500);
+  EXPECT_FALSE(this->screen.until([&] { return scroll->get_value() < before - 100; }, std::chrono::milliseconds(400)));
+  EXPECT_EQ(this->focused(), "Eintrag 501.");
+}
+
+TYPED_TEST(LongList, SelectsByArrowKeysButNotByTab) {
+  this->list.make_selectable();
+  this->show(1000);
+  this->list.turn_to(500);
+  for (int step = 0; step < 15; ++step) this->press(GDK_KEY_Up);
+  this->press(GDK_KEY_Down);
+  EXPECT_TRUE(this->in_sight("Eintrag 486."));
+  for (int step = 0; step < 5; ++step) this->window.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  ASSERT_NE(this->list.selected(), nullptr);
+  EXPECT_EQ(this->list.selected()->id, 486);
 }
 
 TYPED_TEST(LongList, TellsAFailureFromNone) {

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/log.h"
-#include "business/auth.h"
+#include "business/admin/auth.h"
 #include "support/http_server.h"
 #include "support/screen.h"
 #include "ui/shell/app_window.h"

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "business/auth.h"
+#include "business/admin/auth.h"
 #include "support/screen.h"
 #include "ui/kit/windows.h"
 

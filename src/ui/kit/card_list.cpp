@@ -22,15 +22,16 @@ void Cards::rows_changed() {
   // The same record may stand elsewhere now; where it is gone, the next one takes the keyboard.
   const std::size_t place = chosen_ == nowhere ? std::min(worked_on, count_ - 1) : chosen_;
   if (place < cards_.front()->place || place > cards_.back()->place) bring_into_sight(place);
-  cards_[place - cards_.front()->place]->child_focus(Gtk::DirectionType::TAB_FORWARD);
+  utils::focus_in_place(*cards_[place - cards_.front()->place]);
 }
 
 void Cards::bring_into_sight(std::size_t place) {
   const auto scroll = scrolled_.get_vadjustment();
   awaited_ = scroll->get_page_size() == 0 ? place : nowhere;
-  const double top = height_of(0, place) - scroll->get_value();
-  const bool seen = top >= 0 && top + height_of(place, place + 1) <= scroll->get_page_size();
-  if (!seen || cards_.empty()) place_from(place, 0);
+  if (awaited_ != nowhere || cards_.empty() || place < cards_.front()->place || place > cards_.back()->place)
+    return place_from(place, 0);
+  scroll->clamp_page(height_of(0, place), height_of(0, place + 1));  // no further than it takes
+  place_rows();
 }
 
 void Cards::place_rows() {

@@ -87,6 +87,16 @@ void attach_popover(Gtk::Button& button, Gtk::Popover& popover) {
       popover));
 }
 
+void focus_in_place(Gtk::Widget& widget) {
+  std::vector<Gtk::Viewport*> following;
+  for (Gtk::Widget* around = &widget; around; around = around->get_parent())
+    if (auto* view = dynamic_cast<Gtk::Viewport*>(around); view && view->get_scroll_to_focus())
+      following.push_back(view);
+  for (Gtk::Viewport* view : following) view->set_scroll_to_focus(false);
+  widget.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  for (Gtk::Viewport* view : following) view->set_scroll_to_focus(true);
+}
+
 void retire(Gtk::Widget& widget) {
   widget.set_visible(false);
   const auto remove = [&widget] {

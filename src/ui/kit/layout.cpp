@@ -1,8 +1,10 @@
 #include "ui/kit/layout.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "base/text.h"
+#include "ui/kit/excerpt.h"
 #include "ui/kit/labels.h"
 #include "ui/look/icons.h"
 #include "ui/look/theme.h"
@@ -96,8 +98,7 @@ void Label::paint() {
   char* parsed = nullptr;
   const bool sound = pango_parse_markup(text_.markup().c_str(), -1, 0, &attributes, &parsed, nullptr, nullptr);
   const std::string plain = sound ? Glib::convert_return_gchar_ptr_to_stdstring(parsed) : text_.markup();
-  const std::string fitting = base::text::first(plain, most_characters_);
-  set_text(fitting.size() < plain.size() ? fitting + "…" : plain);
+  set_text(excerpt(plain, most_characters_, std::numeric_limits<int>::max()));
   if (attributes) pango_attr_list_filter(attributes, make_legible, nullptr);
   gtk_label_set_attributes(gobj(), attributes);
   pango_attr_list_unref(attributes);

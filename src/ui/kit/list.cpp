@@ -1,5 +1,7 @@
 #include "ui/kit/list.h"
 
+#include "ui/kit/labels.h"
+
 namespace ui::kit {
 
 List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
@@ -8,6 +10,7 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
   notice_.set_visible(false);
   scrolled_.set_expand();
   scrolled_.set_focusable(true);
+  scrolled_.add_css_class("list-rows");
   scrolled_.set_overlay_scrolling(false);  // it would lie on the last button of each row
   scrolled_.get_vadjustment()->signal_value_changed().connect(sigc::mem_fun(*this, &List::follow_scrolling));
   const auto soon = [this] {
@@ -15,6 +18,18 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
   };
   for (const auto& scroll : {scrolled_.get_hadjustment(), scrolled_.get_vadjustment()})
     scroll->signal_changed().connect(sigc::track_object(soon, *this));
+  const auto keys = Gtk::EventControllerKey::create();
+  keys->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);  // before a label takes them for its cursor
+  keys->signal_key_pressed().connect(
+      [this](guint key, guint, Gdk::ModifierType) {
+        if (!selectable_ || (key != GDK_KEY_Up && key != GDK_KEY_Down)) return false;
+        hold_keyboard();
+        turn_to_place(chosen_ == nowhere ? 0 : key == GDK_KEY_Up ? chosen_ - 1 : chosen_ + 1);
+        utils::focus_in_place(*scrolled_.get_child());
+        return true;
+      },
+      false);
+  scrolled_.add_controller(keys);
   menu_.signal_closed().connect([this] { menu_closed_(); });
   body_.append(scrolled_);
   append_to(*this, {notice_, body_});
@@ -79,7 +94,11 @@ void List::watch_row(Gtk::Widget& row, const std::size_t& place) {
   row.set_focusable(true);
   const auto click = Gtk::GestureClick::create();
   click->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);  // before a label takes it for marking its text
-  click->signal_pressed().connect([this, &place](int, double, double) { choose(place); });
+  click->signal_pressed().connect([this, &row, &place](int, double, double) {
+    choose(place);
+    // Else the keyboard would stay in the row that was selected before.
+    if ((row.get_state_flags() & Gtk::StateFlags::FOCUS_WITHIN) == Gtk::StateFlags()) utils::focus_in_place(row);
+  });
   row.add_controller(click);
 }
 
@@ -90,7 +109,10 @@ void List::choose(std::size_t place) {
 }
 
 void List::mark(Gtk::Widget& row, std::size_t place) const {
-  if (place == chosen_ && place != nowhere)
+  const bool chosen = place == chosen_ && place != nowhere;
+  // The arrow keys select. Tab must not, on its way to the buttons that work on the selected row.
+  if (selectable_) row.set_can_focus(chosen);
+  if (chosen)
     row.set_state_flags(Gtk::StateFlags::SELECTED, false);
   else
     row.unset_state_flags(Gtk::StateFlags::SELECTED);

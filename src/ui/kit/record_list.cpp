@@ -3,6 +3,8 @@
 #include <cmath>
 #include <numeric>
 
+#include "ui/kit/labels.h"
+
 namespace ui::kit {
 namespace {
 
@@ -95,8 +97,10 @@ void RowList::add_row() {
 
 void RowList::place_rows() {
   if (rows_.empty()) return;
-  const auto first = static_cast<std::size_t>(scrolled_.get_vadjustment()->get_value() / row_height_);
-  const auto on_screen = static_cast<std::size_t>(height_in_sight() / row_height_) + 2;
+  // One more at each edge, for the keyboard to go on to.
+  const auto first =
+      static_cast<std::size_t>(std::max(0.0, scrolled_.get_vadjustment()->get_value() / row_height_ - 1));
+  const auto on_screen = static_cast<std::size_t>(height_in_sight() / row_height_) + 4;
   while (rows_.size() < std::min(on_screen, count_)) add_row();
   for (Row* row : rows_)
     row->set_size_request(static_cast<int>(scrolled_.get_hadjustment()->get_page_size()), row_height_);
@@ -162,7 +166,7 @@ void RowList::keep_focus() {
   const std::size_t wanted = chosen_ == nowhere ? (*holder)->place : chosen_;
   const std::size_t place = std::min(std::clamp(wanted, top, top + whole_rows - 1), count_ - 1);
   Row& row = *rows_[place % rows_.size()];
-  if (&row != *holder) row.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  if (&row != *holder) utils::focus_in_place(row);
   choose(place);
 }
 

@@ -1,8 +1,8 @@
 #include "ui/pages/backup_admin.h"
 
-#include "base/text.h"
 #include "business/admin/backup.h"
 #include "db/user_db.h"
+#include "ui/kit/excerpt.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -13,10 +13,7 @@ using business::backup::BackupRecord;
 namespace ui::backup_admin {
 namespace {
 
-std::string excerpt(const BackupRecord& backup) {
-  return backup.checksum.size() > 16 ? base::text::first(backup.checksum, 16) + "…" : backup.checksum;
-}
-
+std::string checksum_of(const BackupRecord& backup) { return excerpt(backup.checksum, 16); }
 std::string size_of(const BackupRecord& backup) { return BackupManager::format_size(backup.file_size_bytes); }
 
 // Automatic backups belong to the program, not to the page: whoever switched them on logs out long before they are due.
@@ -78,7 +75,7 @@ class BackupPage : public Page {
     history_.add_text("Dateiname", &BackupRecord::filename);
     history_.add_text("Größe", size_of);
     history_.add_text("Status", &BackupRecord::status);
-    history_.add_text("SHA-256 (Auszug)", excerpt);
+    history_.add_text("SHA-256 (Auszug)", checksum_of);
     history_.make_selectable();
     history_.signal_selected().connect(on(&BackupPage::follow_selection));
     append_to(for_selected_, {button("Wiederherstellen", on(&BackupPage::ask_to_restore_selected)),

@@ -3,7 +3,7 @@
 #include <sqlite3.h>
 
 #include "base/text.h"
-#include "business/auth.h"
+#include "business/admin/auth.h"
 #include "db/user_db.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"

@@ -1,10 +1,11 @@
 #include "ui/shell/login/account_window.h"
-#include "db/user_db.h"
-#include "db/with_store.h"
 
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/user_db.h"
+#include "db/with_store.h"
+#include "ui/kit/icon_button.h"
 #include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
@@ -12,11 +13,11 @@
 #include "ui/shared/view_profiles.h"
 
 using models::user::User;
+using ui::kit::icon_color;
 
 namespace ui::login {
 namespace {
 
-constexpr char icon_color[] = "#e0e0e0";  // of icons that belong to the text beside them
 constexpr char stethoscope[] =
     R"(<g fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">)"
     R"(<path d="M6 3H4v6a5 5 0 0 0 10 0V3h-2M9 14v2a5 5 0 0 0 10 0v-3"/><circle cx="19" cy="11" r="2"/></g>)";

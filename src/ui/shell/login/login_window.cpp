@@ -4,7 +4,7 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
-#include "business/auth.h"
+#include "business/admin/auth.h"
 #include "service_addresses.h"
 #include "ui/kit/background.h"
 #include "ui/kit/windows.h"

@@ -1,4 +1,4 @@
-#include "business/auth.h"
+#include "business/admin/auth.h"
 
 #include <algorithm>
 #include <array>
