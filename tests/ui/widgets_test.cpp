@@ -89,6 +89,10 @@ TEST(Labels, CutAndEscapeByCharacters) {
   EXPECT_EQ(rich("<b>{:<4}</b>{:.2f}{}", "ä&", 1.5, bold("<")).markup(), "<b>ä&amp;  </b>1.50<b>&lt;</b>");
   support::Screen screen;
   EXPECT_EQ(Label(std::string(100'000, 'x') + " \x01" + "Ende").get_text().raw(), std::string(300, 'x') + "… Ende");
+  NoteField note;
+  note.set(std::string(100'000, 'x'));
+  EXPECT_EQ(note.typed().size(), 100'000u);
+  EXPECT_EQ(note.view().get_wrap_mode(), Gtk::WrapMode::CHAR) << "as a word it would freeze the form for minutes";
 }
 
 TEST(Labels, AreSelectableOutsideButtons) {

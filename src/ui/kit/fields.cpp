@@ -5,6 +5,14 @@
 #include "ui/kit/labels.h"
 
 namespace ui::kit {
+namespace {
+
+bool has_endless_word(std::string_view text) {
+  std::size_t word = 0;
+  return std::ranges::any_of(text, [&](char byte) { return (word = byte == ' ' || byte == '\n' ? 0 : word + 1) > 2000; });
+}
+
+}  // namespace
 
 using base::Result;
 using base::dates::Date;
@@ -129,6 +137,10 @@ void SearchField::clear() {
 NoteField::NoteField(int lines) {
   constexpr int line_height = 20;
   view_.set_wrap_mode(Gtk::WrapMode::WORD_CHAR);
+  // To wrap a word of 100 kB as a word takes Pango minutes, and what is being edited cannot be cut short.
+  view_.get_buffer()->signal_changed().connect(sigc::track_object(
+      [this] { view_.set_wrap_mode(has_endless_word(typed()) ? Gtk::WrapMode::CHAR : Gtk::WrapMode::WORD_CHAR); },
+      *this));
   view_.set_accepts_tab(false);
   set_child(view_);
   set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);

@@ -1,7 +1,5 @@
 #include "ui/kit/list.h"
 
-#include "ui/kit/labels.h"
-
 namespace ui::kit {
 
 List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
@@ -22,10 +20,12 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
   keys->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);  // before a label takes them for its cursor
   keys->signal_key_pressed().connect(
       [this](guint key, guint, Gdk::ModifierType) {
+        // GTK would go from the list straight to what follows it, past the buttons of the selected row.
+        if (selectable_ && key == GDK_KEY_Tab && scrolled_.is_focus())
+          return scrolled_.get_child()->child_focus(Gtk::DirectionType::TAB_FORWARD);
         if (!selectable_ || (key != GDK_KEY_Up && key != GDK_KEY_Down)) return false;
         hold_keyboard();
         turn_to_place(chosen_ == nowhere ? 0 : key == GDK_KEY_Up ? chosen_ - 1 : chosen_ + 1);
-        utils::focus_in_place(*scrolled_.get_child());
         return true;
       },
       false);
@@ -97,7 +97,7 @@ void List::watch_row(Gtk::Widget& row, const std::size_t& place) {
   click->signal_pressed().connect([this, &row, &place](int, double, double) {
     choose(place);
     // Else the keyboard would stay in the row that was selected before.
-    if ((row.get_state_flags() & Gtk::StateFlags::FOCUS_WITHIN) == Gtk::StateFlags()) utils::focus_in_place(row);
+    if ((row.get_state_flags() & Gtk::StateFlags::FOCUS_WITHIN) == Gtk::StateFlags()) hold_keyboard();
   });
   row.add_controller(click);
 }
