@@ -9,7 +9,8 @@ namespace {
 
 bool has_endless_word(std::string_view text) {
   std::size_t word = 0;
-  return std::ranges::any_of(text, [&](char byte) { return (word = byte == ' ' || byte == '\n' ? 0 : word + 1) > 2000; });
+  return std::ranges::any_of(text,
+                             [&](char byte) { return (word = byte == ' ' || byte == '\n' ? 0 : word + 1) > 2000; });
 }
 
 }  // namespace
