@@ -6,6 +6,7 @@
 #include "support/planning.h"
 #include "support/screen.h"
 #include "ui/kit/background.h"
+#include "ui/kit/page.h"
 
 namespace {
 
@@ -167,6 +168,18 @@ TEST_F(PlanningPages, TheListOfVisitsOpensAtTodayAndStaysThere) {
   EXPECT_FALSE(shows("2020-03-04"));
 }
 
+TEST_F(PlanningPages, ManyAbsencesLeaveTheVisitsTheirRoom) {
+  plan(1, 1, today, "08:00", "09:00");
+  for (int each = 0; each < 200; ++each)
+    database.exec(
+        "INSERT INTO patient_absences (patient_id, from_date, to_date) VALUES (2, '2020-01-01', '2999-01-01')");
+  open("deployment");
+  ASSERT_TRUE(shows("Einsätze entsprechend anpassen!"));
+  int least = 0, natural = 0, baseline = 0;
+  all<ui::kit::Page>().front()->measure(Gtk::Orientation::VERTICAL, 1000, least, natural, baseline, baseline);
+  EXPECT_LT(least, 500);
+}
+
 TEST_F(PlanningPages, AShiftIsAssignedInTheWeekThatIsShown) {
   open("dienstplan");
   click("Vorwoche");
@@ -247,6 +260,28 @@ TEST_F(PlanningPages, RoutesAreScoredBesideTheWindowOnceThePageIsShown) {
   click("Karte");
   EXPECT_TRUE(shows("● Bernd Schulz"));
   EXPECT_EQ(base::take(base::files::read("/proc/self/maps")).find("libwebkit"), std::string::npos);
+}
+
+TEST_F(PlanningPages, TheStreetMapIsNotStartedWithoutItsSandbox) {
+  const std::filesystem::path refusing = data_dir::folder() / "bwrap";
+  base::take(base::files::write(refusing, "#!/bin/sh\nexit 1\n"));
+  std::filesystem::permissions(refusing, std::filesystem::perms::owner_all);
+  setenv("PATH", (data_dir::folder().string() + ":" + getenv("PATH")).c_str(), 1);
+  open("route_optimization");
+  finish_work();
+  click("OSM Karte");
+  EXPECT_TRUE(shows("Die eingebettete Karte konnte nicht geladen werden."));
+}
+
+TEST_F(PlanningPages, NamesThatCannotBeReadAreNotTakenForUnknownIds) {
+  open("deployment");
+  finish_work();
+  database.exec("ALTER TABLE staff RENAME COLUMN phone TO damaged");
+  click("Neuer Einsatz");
+  type("Patienten-ID:", "1");
+  type("Mitarbeiter-ID:", "1");
+  click("Speichern");
+  EXPECT_TRUE(shows("Mitarbeiter-ID: Die Namen konnten nicht geladen werden"));
 }
 
 }  // namespace

@@ -12,24 +12,22 @@ namespace {
 
 using namespace kit;
 
-Choices<std::int64_t> patients() {
-  Choices<std::int64_t> names = {{0, "– Patient –"}};
-  if (const auto all = with_store(&db::patient_db::PatientDb::names, ""))
-    for (const auto& patient : *all) names.emplace_back(patient.id, patient.last_name + ", " + patient.first_name);
-  return names;
-}
+using Names = Result<Choices<std::int64_t>>;
 
-Choices<std::int64_t> members() {
-  Choices<std::int64_t> names = {{0, "– Mitarbeiter –"}};
-  if (const auto all = with_store(&db::staff_db::StaffDb::get_rows))
-    for (const auto& member : *all) names.emplace_back(member.id, member.last_name + ", " + member.first_name);
+template <class Record>
+Names names_of(const Result<std::vector<Record>>& people, const char* nobody) {
+  if (!people) return tl::unexpected(people.error());
+  Choices<std::int64_t> names = {{0, nobody}};
+  for (const Record& person : *people) names.emplace_back(person.id, person.last_name + ", " + person.first_name);
   return names;
 }
 
 // Somebody's id, and beside it the name, since few people know ids by heart. Either follows the other.
 class Person : public Gtk::Box, public Handlers {
  public:
-  Person(const std::string& name, Choices<std::int64_t> names) : name_(name), names_(std::move(names)) {
+  Person(const std::string& name, Names names) : name_(name) {
+    if (!names) unreadable_ = "Die Namen konnten nicht geladen werden: " + names.error().text;
+    names_.offer(names ? std::move(*names) : Choices<std::int64_t>{{0, "– nicht lesbar –"}});
     append(column({caption(name + ":", id_), row({id_, wide(names_)})}, Gap::tight));
     id_.signal_changed().connect(on(&Person::show_name));
     names_.on_change([this] { set(names_.chosen()); });
@@ -39,6 +37,7 @@ class Person : public Gtk::Box, public Handlers {
 
   Result<std::int64_t> value() const {
     if (const std::int64_t id = names_.chosen().value_or(0)) return id;
+    if (!unreadable_.empty()) return fail(name_ + ": " + unreadable_);
     return fail(name_ + (id_.trimmed().empty() ? ": Bitte treffen Sie eine Auswahl." : ": Diese ID gibt es nicht."));
   }
 
@@ -47,7 +46,7 @@ class Person : public Gtk::Box, public Handlers {
     if (!names_.select(base::numbers::parse<std::int64_t>(id_.trimmed()).value_or(0))) names_.select(0);
   }
 
-  std::string name_;
+  std::string name_, unreadable_;
   TextField id_{"", 8};
   Choice<std::int64_t> names_;
 };
@@ -96,7 +95,8 @@ class DeploymentForm : public FormWindow {
   }
 
   std::int64_t id_;
-  Person patient_{"Patienten-ID", patients()}, member_{"Mitarbeiter-ID", members()};
+  Person patient_{"Patienten-ID", names_of(with_store(&db::patient_db::PatientDb::names, ""), "– Patient –")};
+  Person member_{"Mitarbeiter-ID", names_of(with_store(&db::staff_db::StaffDb::get_rows), "– Mitarbeiter –")};
   DateField date_{"", DateForm::iso};
   TimeField start_, end_;
   NumberField travel_, break_;

@@ -60,6 +60,8 @@ class DeploymentPage : public Page {
  public:
   DeploymentPage() : Page("Einsatzplanung", "Planen Sie Einsätze und erfassen Sie Arbeits-, Wege- und Pausenzeiten.") {
     lines_.add_css_class("plain-lines");
+    absences_.add_css_class("plain-lines");
+    absences_.fit_rows(76);  // a large service always has dozens of patients in hospital
     add({row({button("Neuer Einsatz", on(&DeploymentPage::edit, std::optional<DeploymentRow>())).suggested(),
               refresh_button(on(&DeploymentPage::refill)),
               captioned("Ansicht:", only_today_.on_change(on(&DeploymentPage::filter))),
@@ -74,10 +76,9 @@ class DeploymentPage : public Page {
       for (const auto& member : *members) names.emplace_back(member.name(), member.name());
     member_.offer(names);
     const auto away = absence_notice(base::dates::today());
-    if (away)
-      absences_.warn(*away);
-    else
-      absences_.failed("Die Abwesenheiten konnten nicht geladen werden: " + away.error().text);
+    absences_.fill(away.map([](const std::string& notice) { return std::vector{notice}; }), {},
+                   "Die Abwesenheiten konnten nicht geladen werden: ");
+    absences_.set_visible(!away || !away->empty());
     status_.clear();
     listing_.size() == 0 ? filter() : refresh_deployment_list();
   }
@@ -169,7 +170,8 @@ class DeploymentPage : public Page {
   Choice<bool> only_today_{Choices<bool>{{false, "Alle"}, {true, "Heute"}}};
   Choice<std::string> member_;
   Label summary_;
-  StatusLine absences_, status_;
+  CardList<std::string> absences_{[](const std::string& notice) -> Item { return text(tag("#FFB000", notice)); }};
+  StatusLine status_;
   Gtk::Widget& titles_ = styled(row({styled(text(fmt::format("{:<8} │ {:<8} │ {:<22} │ {:<24} │ {}", "ZEIT", "STAT",
                                                              "PATIENT", "LEISTUNGEN", "GLYPH")),
                                             "ispf-col-header")}),

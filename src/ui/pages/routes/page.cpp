@@ -53,8 +53,9 @@ class EmbeddedOsmMap : public View {
     if (!waiting_) return;
     background::run(
         *this,
-        [routes = std::exchange(waiting_, {})] {
-          return Result<std::string>(business::osm_map::generate_osm_html_inner(*routes));
+        [routes = std::exchange(waiting_, {})]() -> Result<std::string> {
+          if (!web_view::sandbox_starts()) return fail("Die Sandbox lässt sich nicht starten.");
+          return business::osm_map::generate_osm_html_inner(*routes);
         },
         on(&EmbeddedOsmMap::show_document));
   }

@@ -56,6 +56,18 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
 
 }  // namespace
 
+// The two programs that the library needs for it, one inside the other, with the namespaces that it asks for.
+bool sandbox_starts() {
+  gchar* output = nullptr;
+  int status = 0;
+  const bool ran = g_spawn_command_line_sync(
+      "bwrap --unshare-uts --unshare-pid --unshare-net --unshare-ipc --ro-bind / / --proc /proc --dev /dev "
+      "xdg-dbus-proxy --version",
+      &output, nullptr, &status, nullptr);
+  g_free(output);
+  return ran && g_spawn_check_wait_status(status, nullptr);
+}
+
 WebView::~WebView() {
   if (!view_) return;
   g_signal_handlers_disconnect_by_data(view_, this);
