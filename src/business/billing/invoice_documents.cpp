@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/files.h"
-#include "base/http.h"
+#include "base/percent.h"
 #include "business/billing/billing_letter.h"
 #include "business/billing/datev_export.h"
 #include "business/billing/pdf_invoice.h"
@@ -54,7 +54,7 @@ std::string mail_link(const Invoice& invoice, const std::string& place) {
       "Sehr geehrte/r Damen und Herren,\n\nanbei erhalten Sie die Rechnung {} vom {} über {:.2f} €.\n\nDie PDF-Datei "
       "liegt unter:\n{}\n\nMit freundlichen Grüßen\nIhre Kestrowandelin Abrechnung",
       invoice.shown_number(), base::dates::shown(invoice.created_on()), invoice.total_amount, place);
-  return fmt::format("mailto:?subject={}&body={}", base::http::encode(subject), base::http::encode(body));
+  return fmt::format("mailto:?subject={}&body={}", base::percent::encode(subject), base::percent::encode(body));
 }
 
 }  // namespace

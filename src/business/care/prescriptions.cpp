@@ -1,6 +1,7 @@
 #include "business/care/prescriptions.h"
 
 #include <fmt/format.h>
+#include <sqlite3.h>
 
 #include "base/files.h"
 #include "base/pdf.h"
@@ -16,13 +17,26 @@ using base::dates::shown;
 using base::pdf::bold;
 using base::pdf::mono;
 using base::pdf::sans;
+using db::prescription_db::PrescriptionDb;
 using models::prescription::Prescription;
 
 base::Result<Warnings> warnings(base::dates::Date today) {
   return db::attempt([&] {
-    const auto store = take(db::prescription_db::PrescriptionDb::open());
+    const auto store = take(PrescriptionDb::open());
     return Warnings{take(store.get_overdue(today)).size(), take(store.get_expiring_soon(today, 14)).size()};
   });
+}
+
+base::Result<std::int64_t> save(const Prescription& prescription) {
+  const auto id = db::attempt([&] {
+    if (prescription.id == 0) return take(db::with_store(&PrescriptionDb::insert, prescription));
+    if (take(db::with_store(&PrescriptionDb::update, prescription)) == 0)
+      throw base::Failure({"Verordnung nicht gefunden."});
+    return prescription.id;
+  });
+  if (id) return id;
+  const bool nobody = id.error().code == SQLITE_CONSTRAINT_FOREIGNKEY;
+  return base::fail("Fehler beim Speichern: " + (nobody ? "Es gibt keinen Patienten mit dieser ID." : id.error().text));
 }
 
 base::Result<> generate_muster16_pdf(const Prescription& prescription, const std::string& patient_name,

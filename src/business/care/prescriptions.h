@@ -16,6 +16,9 @@ struct Warnings {
 };
 base::Result<Warnings> warnings(base::dates::Date today);
 
+// Stores a new or a changed one; its id, or a sentence that says why it was not stored.
+base::Result<std::int64_t> save(const models::prescription::Prescription& prescription);
+
 base::Result<> generate_muster16_pdf(const models::prescription::Prescription& prescription,
                                      const std::string& patient_name, const std::filesystem::path& file);
 

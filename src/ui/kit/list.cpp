@@ -137,7 +137,7 @@ void List::open_menu(Gtk::Widget& at, const std::vector<MenuEntry>& entries) {
       menu_.popdown();
       chosen();
     };
-    buttons.append(wide(button(entry.text, work)));
+    buttons.append(wide(with_tooltip(button(entry.text, work), entry.tooltip)));
   }
   menu_.set_child(buttons);
   menu_closed_ = sigc::track_object([&at] { at.grab_focus(); }, at);

@@ -16,6 +16,7 @@ namespace ui::kit {
 struct MenuEntry {
   std::string text;
   sigc::slot<void()> work;
+  std::string tooltip = {};
 };
 
 class List : public Gtk::Box {

@@ -65,11 +65,16 @@ class RecordList : public Records<Record, RowList> {
   using Work = std::function<void(const Record&)>;
   struct Action {
     // Without a condition, it is offered for every record.
-    Action(std::string name, Work task, std::function<bool(const Record&)> condition = nullptr)
-        : text(std::move(name)), work(std::move(task)), offered(std::move(condition)) {}
+    Action(std::string name, Work task, std::function<bool(const Record&)> condition = nullptr,
+           std::string explanation = {})
+        : text(std::move(name)),
+          work(std::move(task)),
+          offered(std::move(condition)),
+          tooltip(std::move(explanation)) {}
     std::string text;
     Work work;
     std::function<bool(const Record&)> offered;
+    std::string tooltip;
   };
 
   // One line of at most that many characters; a longer text is whole in its tooltip.
@@ -87,7 +92,7 @@ class RecordList : public Records<Record, RowList> {
       std::vector<MenuEntry> entries;
       for (const Action& action : actions)
         if (!action.offered || action.offered(record))
-          entries.push_back({action.text, [work = action.work, record] { work(record); }});
+          entries.push_back({action.text, [work = action.work, record] { work(record); }, action.tooltip});
       this->open_menu(at, entries);
     });
   }
@@ -95,7 +100,8 @@ class RecordList : public Records<Record, RowList> {
     this->add_cells(title, [this, actions](const std::size_t& place) {
       Items buttons;
       for (const Action& action : actions)
-        buttons.push_back(button(action.text, [this, &place, work = action.work] { work(Record(at(place))); }));
+        buttons.push_back(with_tooltip(
+            button(action.text, [this, &place, work = action.work] { work(Record(at(place))); }), action.tooltip));
       return Cell{row(buttons, Gap::tight), [this, &place, actions, buttons] {
                     for (std::size_t each = 0; each < actions.size(); ++each)
                       buttons[each].widget->set_visible(!actions[each].offered || actions[each].offered(at(place)));

@@ -12,6 +12,7 @@
 #include "ui/shared/profile_chooser.h"
 #include "ui/shell/login/login.h"
 #include "ui/shell/match_poll.h"
+#include "ui/shell/medication_check.h"
 #include "ui/shell/pages.h"
 #include "ui/shell/sidebar.h"
 
@@ -112,6 +113,8 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   state.refresh_current_page();
   // Else the focus begins on the first label of the page, which then looks marked.
   sidebar.child_focus(Gtk::DirectionType::TAB_FORWARD);
+
+  medication_check::start(*window);
 
   fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
   windows::present(window);

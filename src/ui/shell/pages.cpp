@@ -16,11 +16,13 @@
 #include "ui/pages/dta.h"
 #include "ui/pages/inventory.h"
 #include "ui/pages/kassenanbindung/page.h"
+#include "ui/pages/medication/page.h"
 #include "ui/pages/news.h"
 #include "ui/pages/patient_detail/page.h"
 #include "ui/pages/patients/page.h"
 #include "ui/pages/payer_admin/page.h"
 #include "ui/pages/pinnwand/page.h"
+#include "ui/pages/prescriptions/page.h"
 #include "ui/pages/report_admin.h"
 #include "ui/pages/routes/page.h"
 #include "ui/pages/service_catalog/page.h"
@@ -65,11 +67,11 @@ const std::vector<Page>& all() {
       {"sis", sis_admin::create_sis_admin_page, "SIS-Beratung", "Dokumentation", {"strukturierte informationssammlung"}},
       {"wound", wound_admin::create_wound_admin_page, "Wunddokumentation", "Dokumentation", {"wunde", "wundversorgung"}},
       {"vital_signs", vital_signs::create_vital_signs_page, "Vitalzeichen", "Dokumentation", {"blutdruck", "puls", "temperatur"}},
-      {"medication", nullptr, "Medikation", "Medikation", {"medikamente", "tabletten"}},
+      {"medication", medication::create_medication_page, "Medikation", "Medikation", {"medikamente", "tabletten"}},
       {"billing", billing::create_billing_page, "Abrechnung", "Abrechnung", {"rechnung", "faktura"}},
       {"dta", dta::create_dta_page, "DTA/KIM", "Abrechnung", {"elektronisch", "datenträger"}},
       {"kassenanbindung", kassenanbindung::create_kassenanbindung_page, "Kassenanbindung (GKV)", "Abrechnung", {"tp5", "vosz", "ncsz", "austausch", "kasse", "datenaustausch"}},
-      {"prescriptions", nullptr, "Rezepte/Verordnungen", "Abrechnung"},
+      {"prescriptions", prescriptions::create_prescriptions_page, "Rezepte/Verordnungen", "Abrechnung"},
       {"service_catalog", service_catalog::create_service_catalog_page, "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
       {"budget", budget_monitor::create_budget_monitor_page, "Budget-Überwachung", "Abrechnung", {"budget"}},
       {"quality_management", nullptr, "Qualitätsmanagement", "Qualität"},

@@ -1,0 +1,130 @@
+#include "ui/pages/prescriptions/dialogs.h"
+
+#include "base/numbers.h"
+#include "business/care/prescriptions.h"
+#include "ui/kit/kit.h"
+#include "ui/shared/patient_drop_down.h"
+
+using namespace ui::kit;
+using business::ocr::OCRResult;
+using models::prescription::Prescription;
+using models::prescription::PrescriptionStatus;
+
+namespace ui::prescriptions {
+namespace {
+
+using Saved = sigc::slot<void(std::int64_t)>;
+
+class PrescriptionForm : public FormWindow {
+ public:
+  PrescriptionForm(Gtk::Widget* owner, const Prescription& prescription, const Saved& on_saved)
+      : FormWindow(owner, prescription.id ? "Verordnung bearbeiten" : "Neue Verordnung", "Speichern", {560}),
+        id_(prescription.id) {
+    constexpr const char* bad_date = "Ungültiges Datum. Bitte TT.MM.JJJJ.";
+    add_row({{"Patienten-ID:", patient_id_}, {"Art:", type_}});
+    add_fields({{"Verordnungsnummer:", number_}});
+    add_row({{"Ausgestellt:", issued_.refusing(bad_date)}, {"Gültig bis:", valid_until_.refusing(bad_date)}});
+    add_row({{"ICD-10:", diagnosis_key_}, {"Diagnose:", diagnosis_}});
+    add_row({{"Arzt:", doctor_}, {"IK:", doctor_ik_}});
+    add_fields({{"Arzt-Adresse:", doctor_address_}});
+    add_row({{"Genehmigt:", approved_}, {"Verbraucht:", used_}, {"Status:", state_}});
+    add_fields({{"Notizen:", notes_}});
+    fill(prescription);
+    signal_stored().connect([this, on_saved] { on_saved(id_); });
+  }
+
+ private:
+  void fill(const Prescription& prescription) {
+    patient_id_.set(fmt::to_string(prescription.patient_id));
+    patient_id_.set_sensitive(id_ == 0);  // a stored prescription stays with its patient
+    if (id_) type_.select_stored(prescription.prescription_type, prescription.prescription_type);
+    number_.set(prescription.prescription_number);
+    issued_.set(prescription.issued_date);
+    valid_until_.set(prescription.valid_until);
+    diagnosis_key_.set(prescription.diagnosis_key);
+    diagnosis_.set(prescription.diagnosis_text);
+    doctor_.set(prescription.doctor_name);
+    doctor_ik_.set(prescription.doctor_ik);
+    doctor_address_.set(prescription.doctor_address);
+    approved_.set(prescription.quantity_approved);
+    used_.set(prescription.quantity_used);
+    state_.select(prescription.status);
+    notes_.set(prescription.notes);
+  }
+
+  Result<> store() override {
+    id_ = take(business::prescriptions::save(
+        {.id = id_,
+         .patient_id = base::numbers::parse<std::int64_t>(patient_id_.trimmed()).value_or(0),
+         .prescription_type = take(type_.value()),
+         .prescription_number = number_.typed(),
+         .issued_date = take(issued_.value()),
+         .valid_until = take(valid_until_.value()),
+         .diagnosis_key = diagnosis_key_.typed(),
+         .diagnosis_text = diagnosis_.typed(),
+         .doctor_name = doctor_.typed(),
+         .doctor_ik = doctor_ik_.typed(),
+         .doctor_address = doctor_address_.typed(),
+         .quantity_approved = static_cast<std::int32_t>(approved_.value()),
+         .quantity_used = static_cast<std::int32_t>(used_.value()),
+         .status = take(state_.value()),
+         .notes = notes_.typed()}));
+    return {};
+  }
+
+  std::int64_t id_;
+  TextField patient_id_{"", 8}, number_{"", 20}, diagnosis_key_{"z.B. I10.0", 10}, diagnosis_;
+  TextField doctor_, doctor_ik_{"", 12}, doctor_address_;
+  Choice<std::string> type_{choices_of({"Häusliche Krankenpflege", "Medikament", "Verbandmittel", "Hilfsmittel",
+                                        "Soziotherapie", "Betäubungsmittel (BtM)"})};
+  DateField issued_{"TT.MM.JJJJ", DateForm::either}, valid_until_{"TT.MM.JJJJ", DateForm::either};
+  SpinField approved_{0, 9999}, used_{0, 9999};
+  Choice<PrescriptionStatus> state_{choices_of<PrescriptionStatus>()};
+  NoteField notes_{3};
+};
+
+class ScanResult : public Dialog {
+ public:
+  ScanResult(Gtk::Widget* owner, const OCRResult& result, const Saved& on_created)
+      : Dialog(owner, "OCR-Ergebnis", {600}), fields_(result.fields), on_created_(on_created) {
+    const int percent = static_cast<int>(result.confidence * 100);
+    const char* color = percent > 70 ? "green" : percent > 40 ? "orange" : "red";
+    status_.report(patient_.refill(), {}, {});
+    text_.set(result.raw_text);
+    text_.view().set_monospace();
+    add({text(rich("Erkannte Textfelder (Konfidenz: <span color='{}'>{}%</span>)", color, percent)),
+         text(rich("<b>Erkannte Felder:</b>\nArzt: {}\nICD-10: {}\nRezept-Nr.: {}", fields_.doctor_name.value_or("—"),
+                   fields_.icd10.value_or("—"), fields_.prescription_number.value_or("—"))),
+         caption("Erkannter Text (zur Korrektur):", text_.view()), tall(text_), captioned("Patient:", patient_)});
+    add_buttons({close_button("Verwerfen"), button("Verordnung anlegen", on(&ScanResult::create)).suggested()});
+  }
+
+ private:
+  void create() {
+    const auto id = patient_.value().and_then([&](std::int64_t patient) {
+      auto prescription = business::ocr::prescription_from(fields_, text_.typed(), base::dates::today());
+      prescription.patient_id = patient;
+      return business::prescriptions::save(prescription);
+    });
+    if (!status_.report(id, {}, {})) return;
+    close();
+    on_created_(*id);
+  }
+
+  business::ocr::PrescriptionOCRFields fields_;
+  Saved on_created_;
+  NoteField text_{12};
+  patient_drop_down::PatientDropDown patient_{{"(bitte wählen)"}};
+};
+
+}  // namespace
+
+void show_prescription_dialog(Gtk::Widget& owner, const Prescription& prescription, Saved on_saved) {
+  windows::open<PrescriptionForm>(&owner, prescription, on_saved);
+}
+
+void show_ocr_result_dialog(Gtk::Widget& owner, const OCRResult& result, Saved on_created) {
+  windows::open<ScanResult>(&owner, result, on_created);
+}
+
+}  // namespace ui::prescriptions

@@ -1,0 +1,174 @@
+#include "ui/pages/prescriptions/page.h"
+
+#include "business/care/prescriptions.h"
+#include "db/prescription_db.h"
+#include "ui/kit/kit.h"
+#include "ui/pages/prescriptions/dialogs.h"
+
+using namespace ui::kit;
+using db::prescription_db::PrescriptionDb;
+using models::prescription::Prescription;
+using models::prescription::PrescriptionStatus;
+using Line = models::prescription::PrescriptionSummary;
+
+namespace ui::prescriptions {
+namespace {
+
+constexpr char one_more[] = "Nutzung um 1 erhöhen", one_less[] = "Nutzung um 1 verringern";
+
+enum class Kind { information, warning, error };
+
+void show_dialog(Gtk::Widget* owner, const std::string& title, const std::string& message, Kind kind = Kind::error) {
+  const char* mark = kind == Kind::error ? "-CAUTION- " : kind == Kind::warning ? "-Warning- " : "";
+  show_message(owner, fmt::format("==MSG> {}{}", mark, title), message);
+}
+
+Text status_tag(const Line& line) {
+  switch (line.status) {
+    case PrescriptionStatus::UsedUp:
+      return tag("#FFB000", "[WRN]");
+    case PrescriptionStatus::Expired:
+      return tag("#FF4444", "[CRT]");
+    case PrescriptionStatus::Cancelled:
+      return tag("#888888", "[--]");
+    default:
+      return tag("#66bb6a", "Aktiv");
+  }
+}
+
+Text period(const Line& line) {
+  return base::dates::shown(line.issued_date) + " - " + base::dates::shown(line.valid_until).erase(6, 2);
+}
+
+Text days_left(const Line& line) {
+  return fmt::format("{}T", (date::local_days(line.valid_until) - date::local_days(base::dates::today())).count());
+}
+
+Text usage(const Line& line) { return fmt::format("{}/{}", line.quantity_used, line.quantity_approved); }
+
+class PrescriptionsPage : public Page {
+ public:
+  PrescriptionsPage() : Page("Verordnungen") {
+    const auto more = on(&PrescriptionsPage::count, +1), less = on(&PrescriptionsPage::count, -1);
+    list_.make_selectable();
+    list_.add_menu("PATIENT", &Line::patient_name,
+                   {{"Bearbeiten", on(&PrescriptionsPage::edit)},
+                    {"Löschen", on(&PrescriptionsPage::remove_line)},
+                    {"+1 Verbrauch", more, {}, one_more},
+                    {"−1 Verbrauch", less, {}, one_less}});
+    list_.add_text("STATUS", status_tag);
+    list_.add_text("TYP", &Line::prescription_type);
+    list_.add_text("ZEITRAUM", period);
+    list_.add_number("REST", days_left);
+    list_.add_number("VERBRAUCH", usage);
+    list_.add_buttons("AKTION", {{"+", more, {}, one_more}, {"−", less, {}, one_less}});
+    add({row({search_, button("Suchen", on(&PrescriptionsPage::search)),
+              button("Alle", on(&PrescriptionsPage::show_all)), button("Neu", on(&PrescriptionsPage::create)), scan_}),
+         overdue_, expiring_, status_, list_,
+         row({button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf)),
+              refresh_button(on(&PrescriptionsPage::refill))})});
+  }
+
+  void refill() override { refresh_prescription_list(""); }
+
+ private:
+  void refresh_prescription_list(const std::string& search) {
+    list_.fill(with_store(&PrescriptionDb::search, search), "Keine Verordnungen gefunden.");
+    overdue_.clear();
+    const auto warnings = business::prescriptions::warnings(base::dates::today());
+    if (!expiring_.report(warnings, "Alle Verordnungen sind aktuell.")) return;
+    if (warnings->overdue > 0) overdue_.failed(bold(fmt::format("{} abgelaufene Verordnung(en)!", warnings->overdue)));
+    if (warnings->expiring > 0)
+      expiring_.warn(bold(fmt::format("{} Verordnung(en) laufen in 14 Tagen ab", warnings->expiring)));
+  }
+
+  void search() { refresh_prescription_list(search_.typed()); }
+
+  void show_all() {
+    search_.set("");
+    refill();
+  }
+
+  void show_changed(std::int64_t id) {
+    refill();
+    list_.turn_to(id);
+  }
+
+  // As it is stored now; nothing, after a message, where it cannot be had.
+  std::optional<Prescription> load(const Line& line) {
+    const auto found = with_store(&PrescriptionDb::get_by_id, line.id);
+    if (!found) show_dialog(this, "Datenbankfehler", found.error().text);
+    if (found && !*found) show_dialog(this, "Fehler", "Verordnung nicht gefunden.");
+    return found.value_or(std::nullopt);
+  }
+
+  void create() {
+    const auto today = base::dates::today();
+    show_prescription_dialog(*this, {.issued_date = today, .valid_until = today, .quantity_approved = 1},
+                             on(&PrescriptionsPage::show_changed));
+  }
+
+  void edit(const Line& line) {
+    if (const auto prescription = load(line))
+      show_prescription_dialog(*this, *prescription, on(&PrescriptionsPage::show_changed));
+  }
+
+  void remove_line(const Line& line) {
+    status_.report(with_store(&PrescriptionDb::remove, line.id), {}, "Nicht gelöscht: ");
+    refill();
+  }
+
+  void count(int delta, const Line& line) {
+    status_.report(with_store(&PrescriptionDb::increment_usage, line.id, delta), {}, "Nicht gezählt: ");
+    show_changed(line.id);
+  }
+
+  void export_pdf() {
+    if (!list_.selected())
+      return show_dialog(this, "Hinweis", "Bitte zuerst eine Verordnung in der Liste anklicken.", Kind::warning);
+    const auto prescription = load(*list_.selected());
+    if (!prescription) return;
+    const auto name = business::prescriptions::export_muster16(*prescription);
+    if (!name) return show_dialog(this, "PDF-Fehler", "Fehler beim Erstellen des PDF: " + name.error().text);
+    show_dialog(this, "PDF exportiert", "Muster-16 PDF gespeichert als:\n" + *name, Kind::information);
+  }
+
+  void begin_scan() {
+    background::run(*this, {{scan_}}, business::ocr::check_tesseract_available, on(&PrescriptionsPage::choose_picture));
+  }
+
+  void choose_picture(const Result<bool>& available) {
+    if (!available.value_or(false))
+      return show_message(this, "OCR nicht verfügbar",
+                          "Installieren Sie Tesseract: sudo apt install tesseract-ocr tesseract-ocr-deu");
+    choose_file(this,
+                {.kind = FileRequest::Kind::open,
+                 .title = "Rezeptbild zum Scannen auswählen",
+                 .filters = {{"Bilddateien (*.png, *.jpg, *.tiff)", {"*.png", "*.jpg", "*.jpeg", "*.tiff", "*.tif"}}},
+                 .accept = "Scannen"},
+                on(&PrescriptionsPage::scan));
+  }
+
+  void scan(const std::filesystem::path& picture) {
+    background::run(
+        *this, {{scan_}, &status_, "Das Rezept wird gelesen …"},
+        [picture](const base::Progress& progress) { return business::ocr::scan_prescription(picture, progress.stop); },
+        on(&PrescriptionsPage::show_scan));
+  }
+
+  void show_scan(const Result<business::ocr::OCRResult>& result) {
+    if (!result) return show_dialog(this, "OCR-Fehler", result.error().text);
+    show_ocr_result_dialog(*this, *result, on(&PrescriptionsPage::show_changed));
+  }
+
+  TextField search_{"Suche (Patient, ICD-10, Arzt)", 25};
+  Button scan_{"Rezept scannen", on(&PrescriptionsPage::begin_scan)};
+  StatusLine overdue_, expiring_, status_;
+  RecordList<Line> list_;
+};
+
+}  // namespace
+
+Page* create_prescriptions_page(const app_state::AppState&) { return &make<PrescriptionsPage>(); }
+
+}  // namespace ui::prescriptions

@@ -1,0 +1,178 @@
+#include <mutex>
+
+#include <giomm/init.h>
+#include <gtest/gtest.h>
+
+#include "db/medication_db.h"
+#include "support/patients.h"
+#include "support/screen.h"
+#include "ui/shell/medication_check.h"
+
+using base::take;
+using models::medication::Medication;
+using support::Screen;
+using namespace std::chrono_literals;
+
+namespace {
+
+void add_patient(const char* name) { take(db::with_store(&db::patient_db::PatientDb::insert, support::patient(name))); }
+void add(const Medication& medication) { take(db::with_store(&db::medication_db::MedicationDb::insert, medication)); }
+
+class MedicationPage : public testing::Test, protected Screen {
+ protected:
+  MedicationPage() {
+    add_patient("Zeder");
+    add_patient("Ahorn");
+    log_in("admin");
+  }
+
+  void open_plan() {
+    state.set_current_patient_id(1);
+    open("medication");
+  }
+
+  // The slots, where one that cannot be pressed stands in brackets.
+  static std::string marks() {
+    std::string text;
+    for (const Gtk::Button* button : all<Gtk::Button>()) {
+      const std::string mark = button->get_label();
+      if (mark == "○" || mark == "✓") text += button->get_sensitive() ? mark : "[" + mark + "]";
+    }
+    return text;
+  }
+
+  std::string stored(const std::string& sql) { return support::value(database, "SELECT " + sql); }
+
+  SQLite::Database database = folder.database();
+};
+
+// A session bus of the test's own, on which it hears what the program tells the desktop.
+class Desktop {
+ public:
+  Desktop() {
+    Gio::init();
+    const std::string display = Glib::getenv("DISPLAY");
+    g_test_dbus_up(bus_);
+    Glib::setenv("DISPLAY", display);  // which that has taken away
+    connection_ = Gio::DBus::Connection::get_sync(Gio::DBus::BusType::SESSION);
+    connection_->set_exit_on_close(false);
+    filter_ = g_dbus_connection_add_filter(connection_->gobj(), hear, this, nullptr);
+  }
+  ~Desktop() {
+    connection_->remove_filter(filter_);
+    g_test_dbus_stop(bus_);
+  }
+
+  std::vector<std::string> heard() {
+    connection_->flush_sync();
+    const std::scoped_lock lock(mutex_);
+    return heard_;
+  }
+
+ private:
+  static GDBusMessage* hear(GDBusConnection*, GDBusMessage* message, gboolean, gpointer listener) {
+    auto& desktop = *static_cast<Desktop*>(listener);
+    const std::scoped_lock lock(desktop.mutex_);
+    if (g_strcmp0(g_dbus_message_get_member(message), "Notify") == 0)
+      desktop.heard_.push_back(Glib::wrap(g_dbus_message_get_body(message), true).print());
+    return message;
+  }
+
+  GTestDBus* bus_ = g_test_dbus_new(G_TEST_DBUS_NONE);
+  Glib::RefPtr<Gio::DBus::Connection> connection_;
+  guint filter_ = 0;
+  std::mutex mutex_;
+  std::vector<std::string> heard_;
+};
+
+}  // namespace
+
+TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
+  open("medication");
+  click("Neues Medikament hinzufügen");
+  EXPECT_TRUE(shows("Bitte wählen Sie zuerst einen Patienten aus."));
+  click("OK");
+  choose("Patient auswählen:", "Zeder Eva (ID: 1)");
+  EXPECT_EQ(state.get_current_patient_id(), 1);
+  click("Neues Medikament hinzufügen");
+  click("Speichern");
+  EXPECT_TRUE(shows("Bitte geben Sie den Medikamentennamen an."));
+  type("Medikamentenname", "Ramipril");
+  type("Zeitpunkt (z.B. 1-0-1)", "1-0-1");
+  type("Gültig von – bis (optional, TT.MM.JJJJ):", "31.02.2020");
+  click("Speichern");
+  EXPECT_TRUE(shows("Ungültiges Datum. Bitte TT.MM.JJJJ."));
+  type("Gültig von – bis (optional, TT.MM.JJJJ):", "1.2.2020");
+  click("Speichern");
+  EXPECT_EQ(stored("start_date || (scheduled_time IS NULL) FROM medications"), "2020-02-01 00:00:001");
+
+  click("○");
+  EXPECT_EQ(marks(), "[✓]○○○");
+  EXPECT_EQ(stored("notes || ' ' || administered_by FROM medication_administrations"),
+            "Morgens " + state.get_current_user()->display_name);
+  click("Löschen");
+  click("OK");
+  EXPECT_TRUE(shows("Gaben dokumentiert"));
+  EXPECT_TRUE(shows("Ramipril"));
+
+  state.set_current_patient_id(0);
+  settle();
+  EXPECT_TRUE(shows("Bitte wählen Sie einen Patienten aus, um den Medikationsplan anzuzeigen."));
+  EXPECT_EQ(marks(), "");
+}
+
+TEST_F(MedicationPage, EditingKeepsWhatTheFormDoesNotOfferAndTheInputOfAFailure) {
+  add({.patient_id = 1, .name = "Fentanyl", .scheduled_time = base::dates::parse_time("08:50"), .route = "Pflaster"});
+  open_plan();
+  click("Bearbeiten");
+  type("Stärke", " 25 µg ");
+  database.exec("CREATE TRIGGER full BEFORE UPDATE ON medications BEGIN SELECT RAISE(FAIL, 'voll'); END");
+  click("Speichern");
+  EXPECT_TRUE(shows("Fehler beim Speichern: voll"));
+  database.exec("DROP TRIGGER full");
+  click("Speichern");
+  EXPECT_TRUE(shows("Fentanyl · 25 µg · Pflaster"));
+  EXPECT_TRUE(shows("08:50"));
+
+  click("Löschen");
+  click("OK");
+  EXPECT_TRUE(shows("Keine Medikamente für diesen Patienten hinterlegt."));
+}
+
+TEST_F(MedicationPage, AFailureNeverPassesForAGivenOrAnOpenDose) {
+  add({.patient_id = 1, .name = "ASS"});
+  open_plan();
+  database.exec(
+      "CREATE TRIGGER full BEFORE INSERT ON medication_administrations BEGIN SELECT RAISE(FAIL, 'voll'); END");
+  click("○");
+  EXPECT_TRUE(shows("Die Gabe wurde nicht gespeichert: voll"));
+  EXPECT_EQ(marks(), "○○○○");
+
+  database.exec("ALTER TABLE medication_administrations DROP COLUMN status");
+  state.refresh_current_page();
+  settle();
+  EXPECT_TRUE(shows("Fehler: no such column"));
+  EXPECT_EQ(marks(), "");
+}
+
+TEST(MedicationCheck, AnnouncesAMedicineOnceAlsoInTheNextWindowAndAnEndedOneNever) {
+  Desktop desktop;
+  Screen screen;
+  add_patient("Zeder");
+  const auto now = base::dates::now();
+  const auto minute = date::floor<std::chrono::minutes>(now - date::floor<date::days>(now));
+  const base::dates::Time soon{std::min(minute + 10min, 23h + 59min)};
+  add({.patient_id = 1, .name = "abgesetzt", .scheduled_time = soon, .end_date = now - 24h});
+
+  std::size_t due = 0;
+  for (const std::string name : {"Ramipril", "Insulin"}) {
+    add({.patient_id = 1, .name = name, .scheduled_time = soon});
+    ++due;
+    Gtk::ApplicationWindow window(screen.app);
+    window.present();
+    ui::medication_check::start(window, 100ms);
+    ASSERT_TRUE(Screen::until([&] { return desktop.heard().size() >= due; }, 30s));
+    EXPECT_FALSE(Screen::until([&] { return desktop.heard().size() > due; }, 400ms));
+    EXPECT_NE(desktop.heard().back().find("Medikament fällig: " + name), std::string::npos);
+  }
+}

@@ -1,0 +1,118 @@
+#include <gtest/gtest.h>
+
+#include "base/pdf.h"
+#include "db/prescription_db.h"
+#include "support/patients.h"
+#include "support/pdf.h"
+#include "support/screen.h"
+
+using base::take;
+using models::prescription::Prescription;
+
+namespace {
+
+class PrescriptionsPage : public testing::Test, protected support::Screen {
+ protected:
+  PrescriptionsPage() {
+    for (const char* name : {"Zeder", "Ahorn"})
+      take(db::with_store(&db::patient_db::PatientDb::insert, support::patient(name)));
+  }
+
+  static void add(Prescription prescription, int days_left) {
+    prescription.issued_date = base::dates::today();
+    prescription.valid_until = base::dates::Date(date::local_days(base::dates::today()) + date::days(days_left));
+    take(db::with_store(&db::prescription_db::PrescriptionDb::insert, prescription));
+  }
+
+  std::string stored(const std::string& values) {
+    return support::value(database, "SELECT " + values + " FROM prescriptions");
+  }
+
+  SQLite::Database database = folder.database();
+};
+
+}  // namespace
+
+TEST_F(PrescriptionsPage, WarnsCountsSearchesPrintsAndDeletes) {
+  add({.patient_id = 1, .prescription_number = "7", .quantity_approved = 10, .quantity_used = 9}, -1);
+  add({.patient_id = 2, .doctor_name = "Dr. Sommer"}, 14);
+  open("prescriptions");
+  for (const char* text : {"1 abgelaufene Verordnung(en)!", "2 Verordnung(en) laufen in 14 Tagen ab", "-1T", "14T"})
+    EXPECT_TRUE(shows(text)) << text;
+  click("Muster-16 PDF exportieren");
+  EXPECT_TRUE(shows("Bitte zuerst eine Verordnung in der Liste anklicken."));
+  click("OK");
+
+  click("+");
+  EXPECT_TRUE(shows("10/10") && shows("[WRN]"));
+  EXPECT_FALSE(shows("abgelaufene"));
+  click("10/10");
+  click("Muster-16 PDF exportieren");
+  EXPECT_TRUE(shows("Muster-16 PDF gespeichert als:\nMuster16_7_Eva_Zeder.pdf"));
+  click("OK");
+
+  type("Suche (Patient, ICD-10, Arzt)", "sommer");
+  click("Suchen");
+  EXPECT_FALSE(shows("Eva Zeder"));
+  click("Eva Ahorn");
+  click("Löschen");
+  EXPECT_EQ(stored("group_concat(id)"), "1");
+  EXPECT_TRUE(shows("Alle Verordnungen sind aktuell."));
+
+  database.exec("ALTER TABLE prescriptions RENAME COLUMN status TO gone");
+  click("Alle");
+  EXPECT_TRUE(shows("no such column"));
+  EXPECT_FALSE(shows("Alle Verordnungen sind aktuell."));
+}
+
+TEST_F(PrescriptionsPage, TheFormKeepsItsInputUntilItIsStoredAndAnUnknownTypeAfterwards) {
+  open("prescriptions");
+  click("Neu");
+  type("Gültig bis:", "01/02/2025");
+  click("Speichern");
+  EXPECT_TRUE(shows("Ungültiges Datum. Bitte TT.MM.JJJJ."));
+  type("Gültig bis:", "2025-02-01");
+  click("Speichern");
+  EXPECT_TRUE(shows("Fehler beim Speichern: "));
+  type("Patienten-ID:", "2");
+  click("Speichern");
+  EXPECT_EQ(stored("patient_id || valid_until || prescription_type || quantity_approved"),
+            "22025-02-01Häusliche Krankenpflege1");
+
+  database.exec("UPDATE prescriptions SET prescription_type = 'Logopädie'");
+  click("Eva Ahorn");
+  click("Bearbeiten");
+  choose("Status:", "Storniert");
+  click("Speichern");
+  EXPECT_EQ(stored("count(*) || prescription_type || status"), "1Logopädiecancelled");
+}
+
+TEST_F(PrescriptionsPage, APictureBecomesAPrescription) {
+  base::pdf::Document paper("");
+  paper.text(base::pdf::sans(16), 20, 280, "Dr. med. Sommer & Partner");
+  paper.text(base::pdf::sans(16), 20, 265, "Diagnose: M54.5 Kreuzschmerz");
+  paper.text(base::pdf::sans(16), 20, 250, "Verordnungsnummer: 4711 0815");
+  take(paper.save(folder.path() / "paper.pdf"));
+  ASSERT_EQ(
+      support::shell("cd " + folder.path().string() + " && pdftoppm -png -H 400 -singlefile paper.pdf ./-scan").code,
+      0);
+
+  open("prescriptions");
+  click("Rezept scannen");
+  finish_work();
+  choose_file(folder.path() / "-scan.png");
+  ASSERT_TRUE(until([] { return shows("Erkannte Felder"); }, std::chrono::seconds(90)));
+  EXPECT_TRUE(shows("Arzt: Dr. med. Sommer & Partner"));
+  type("Erkannter Text (zur Korrektur):", "berichtigt");
+  click("Verordnung anlegen");
+  EXPECT_TRUE(shows("Bitte wählen Sie zuerst einen Patienten aus."));
+  choose("Patient:", "Eva Zeder");
+  click("Verordnung anlegen");
+  EXPECT_EQ(stored("patient_id || ' ' || diagnosis_key || ' ' || prescription_number || ' ' || notes"),
+            "1 M54.5 47110815 OCR-Scan: berichtigt");
+  EXPECT_TRUE(shows("28T"));
+
+  setenv("PATH", folder.path().c_str(), 1);
+  click("Rezept scannen");
+  EXPECT_TRUE(until([] { return shows("OCR nicht verfügbar"); }));
+}
