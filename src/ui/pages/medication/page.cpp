@@ -20,11 +20,11 @@ namespace {
 // A long one gives way in the middle: the name stands at its start, and at its end that it is not valid.
 class DescriptionCell : public Label {
  public:
-  DescriptionCell() { one_line(90).set_ellipsize(Pango::EllipsizeMode::MIDDLE); }
+  DescriptionCell() { styled(one_line(90), "ispf-data-row"); set_ellipsize(Pango::EllipsizeMode::MIDDLE); }
 
   void show_record(const SheetRow& row) {
     set(row.description);
-    set_tooltip_text(markup::readable(row.description));
+    with_tooltip(*this, fmt::format("{}\nDosierung: {}", row.description, row.medication.dosage));
   }
 };
 
@@ -39,6 +39,7 @@ class DoseCell : public Button {
     medication_ = row.medication;
     set_label(row.given[slot_] ? "✓" : "○");
     set_sensitive(!row.given[slot_]);
+    row.given[slot_] ? add_css_class("dose-given") : remove_css_class("dose-given");
   }
 
  private:
@@ -57,7 +58,7 @@ class MedicationPage : public Page {
         state_(state) {
     sheet_.add_column<DescriptionCell>("Medikament");
     sheet_.add_text(
-        "Gepl. Zeit", [](const SheetRow& row) { return row.medication.timing_display(); }, 15);
+        "Gepl. Zeit", [](const SheetRow& row) { return row.medication.timing_display(); }, 20);
     for (std::size_t slot = 0; slot < day_slots.size(); ++slot)
       sheet_.add_column<DoseCell>(day_slots[slot].word, slot, on(&MedicationPage::give, slot));
     sheet_.add_buttons("",

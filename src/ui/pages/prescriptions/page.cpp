@@ -64,7 +64,8 @@ class PrescriptionsPage : public Page {
     list_.add_buttons("AKTION", {{"+", more, {}, one_more}, {"−", less, {}, one_less}});
     add({row({search_, button("Suchen", on(&PrescriptionsPage::search)),
               button("Alle", on(&PrescriptionsPage::show_all)), button("Neu", on(&PrescriptionsPage::create)), scan_}),
-         overdue_, expiring_, status_, list_,
+         // In one line: if the rows moved when a warning goes, a second click on "+" would count for somebody else.
+ row({overdue_, expiring_}, Gap::wide), status_, list_,
          row({button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf)),
               refresh_button(on(&PrescriptionsPage::refill))})});
   }
