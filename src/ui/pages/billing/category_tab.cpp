@@ -3,10 +3,12 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "platform_utils.h"
 
 namespace ui::billing {
 namespace {
 
+namespace documents = business::invoice_documents;
 using namespace kit;
 using business::invoicing::Invoicing;
 using business::invoicing::StatusChange;
@@ -27,10 +29,18 @@ Item line_of(const InvoiceSummary& invoice) {
 
 CategoryTab::CategoryTab(std::string category, std::function<ChosenMonth()> chosen)
     : category_(std::move(category)), chosen_(std::move(chosen)), invoices_(line_of) {
+  const auto for_selected = [this](const char* label, auto write) -> Item {
+    return button(label, on(&CategoryTab::write_selected, write));
+  };
   invoices_.make_selectable();
   add({summary_, invoices_, status_,
-       row({bill_.suggested(), button("Als gesendet markieren", on(&CategoryTab::mark_sent)),
-            button("Als bezahlt markieren", on(&CategoryTab::mark_paid))})});
+       row({bill_.suggested(), for_selected("Ausgewählte als PDF", documents::save_letter), export_pdfs_,
+            button("Als gesendet markieren", on(&CategoryTab::mark_sent))}),
+       row({button("Als bezahlt markieren", on(&CategoryTab::mark_paid)),
+            for_selected("Rechnungsbrief (PDF)", documents::open_letter),
+            for_selected("Zahlungserinnerung (PDF)", documents::open_reminder),
+            for_selected("Für E-Mail exportieren", documents::mail_letter)}),
+       row({export_datev_, for_selected("E-Rechnung ZUGFeRD (PDF)", documents::open_e_invoice)})});
 }
 
 void CategoryTab::refill() {
@@ -115,6 +125,37 @@ void CategoryTab::show_marked(const char* status, const Result<StatusChange>& ch
   std::string told = fmt::format("Rechnung als '{}' markiert.", status);
   if (change->budget_error) told += "\n\nDas Budget wurde nicht belastet: " + *change->budget_error;
   show_message(this, "Erfolg", told);
+}
+
+void CategoryTab::write_selected(Document (*write)(const Invoice&)) {
+  if (const auto invoice = load_selected_invoice())
+    background::run(
+        *this, [write, invoice]() -> Result<Document> { return write(*invoice); }, on(&CategoryTab::show_document));
+}
+
+void CategoryTab::export_pdfs() {
+  background::run(
+      *this, {{export_pdfs_}, &status_, "Rechnungen werden exportiert …"},
+      [category = category_](const base::Progress& progress) -> Result<Document> {
+        return documents::export_pdfs(category, progress);
+      },
+      on(&CategoryTab::show_document));
+}
+
+void CategoryTab::export_datev() {
+  background::run(
+      *this, {{export_datev_}, &status_, "DATEV-Export wird erstellt …"},
+      [category = category_]() -> Result<Document> { return documents::export_datev(category); },
+      on(&CategoryTab::show_document));
+}
+
+void CategoryTab::show_document(const Result<Document>& document) {
+  if (!document) return show_message(this, "Fehler", document.error().text);
+  if (!document->for_clipboard.empty()) get_clipboard()->set_text(base::text::valid(document->for_clipboard));
+  // Whether the desktop has a program for it or not, the message says where the file is.
+  if (!document->to_open.empty()) static_cast<void>(platform_utils::open_in_system_app(document->to_open));
+  if (!document->mail_link.empty()) static_cast<void>(platform_utils::open_link(document->mail_link));
+  show_message(this, document->title, document->text);
 }
 
 }  // namespace ui::billing

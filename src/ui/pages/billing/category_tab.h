@@ -6,6 +6,7 @@
 
 #include "business/billing/billing_run.h"
 #include "business/billing/invoicing.h"
+#include "business/billing/invoice_documents.h"
 #include "ui/kit/kit.h"
 
 namespace ui::billing {
@@ -39,12 +40,20 @@ class CategoryTab : public kit::View {
   void mark_paid();
   void show_marked(const char* status, const base::Result<business::invoicing::StatusChange>& change);
 
+  using Document = business::invoice_documents::Outcome;
+  void write_selected(Document (*write)(const models::invoice::Invoice&));
+  void export_pdfs();
+  void export_datev();
+  void show_document(const base::Result<Document>& document);
+
   const std::string category_;
   const std::function<ChosenMonth()> chosen_;
   kit::Label summary_;
   kit::CardList<models::invoice::InvoiceSummary> invoices_;
   kit::StatusLine status_;
   kit::Button bill_{"Neue Rechnung erstellen", on(&CategoryTab::ask_to_bill)};
+  kit::Button export_pdfs_{"Alle als PDF exportieren", on(&CategoryTab::export_pdfs)};
+  kit::Button export_datev_{"DATEV-Export (Steuerberater)", on(&CategoryTab::export_datev)};
 };
 
 }  // namespace ui::billing

@@ -20,7 +20,10 @@ namespace {
 // A long one gives way in the middle: the name stands at its start, and at its end that it is not valid.
 class DescriptionCell : public Label {
  public:
-  DescriptionCell() { styled(one_line(90), "ispf-data-row"); set_ellipsize(Pango::EllipsizeMode::MIDDLE); }
+  DescriptionCell() {
+    styled(one_line(90), "ispf-data-row");
+    set_ellipsize(Pango::EllipsizeMode::MIDDLE);
+  }
 
   void show_record(const SheetRow& row) {
     set(row.description);

@@ -65,7 +65,7 @@ class PrescriptionsPage : public Page {
     add({row({search_, button("Suchen", on(&PrescriptionsPage::search)),
               button("Alle", on(&PrescriptionsPage::show_all)), button("Neu", on(&PrescriptionsPage::create)), scan_}),
          // In one line: if the rows moved when a warning goes, a second click on "+" would count for somebody else.
- row({overdue_, expiring_}, Gap::wide), status_, list_,
+         row({overdue_, expiring_}, Gap::wide), status_, list_,
          row({button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf)),
               refresh_button(on(&PrescriptionsPage::refill))})});
   }
