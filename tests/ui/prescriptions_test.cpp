@@ -24,6 +24,12 @@ class PrescriptionsPage : public testing::Test, protected support::Screen {
     take(db::with_store(&db::prescription_db::PrescriptionDb::insert, prescription));
   }
 
+  // The list is read on a worker.
+  static void click(const std::string& text) {
+    Screen::click(text);
+    finish_work();
+  }
+
   std::string stored(const std::string& values) {
     return support::value(database, "SELECT " + values + " FROM prescriptions");
   }
@@ -37,6 +43,7 @@ TEST_F(PrescriptionsPage, WarnsCountsSearchesPrintsAndDeletes) {
   add({.patient_id = 1, .prescription_number = "7", .quantity_approved = 10, .quantity_used = 9}, -1);
   add({.patient_id = 2, .doctor_name = "Dr. Sommer"}, 14);
   open("prescriptions");
+  finish_work();
   for (const char* text : {"1 abgelaufene Verordnung(en)!", "2 Verordnung(en) laufen in 14 Tagen ab", "-1T", "14T"})
     EXPECT_TRUE(shows(text)) << text;
   click("Muster-16 PDF exportieren");
@@ -99,7 +106,6 @@ TEST_F(PrescriptionsPage, APictureBecomesAPrescription) {
 
   open("prescriptions");
   click("Rezept scannen");
-  finish_work();
   choose_file(folder.path() / "-scan.png");
   ASSERT_TRUE(until([] { return shows("Erkannte Felder"); }, std::chrono::seconds(90)));
   EXPECT_TRUE(shows("Arzt: Dr. med. Sommer & Partner"));

@@ -20,10 +20,11 @@ using base::pdf::sans;
 using db::prescription_db::PrescriptionDb;
 using models::prescription::Prescription;
 
-base::Result<Warnings> warnings(base::dates::Date today) {
+base::Result<Register> read_register(const std::string& search, base::dates::Date today) {
   return db::attempt([&] {
     const auto store = take(PrescriptionDb::open());
-    return Warnings{take(store.get_overdue(today)).size(), take(store.get_expiring_soon(today, 14)).size()};
+    return Register{take(store.search(search)), take(store.get_overdue(today)).size(),
+                    take(store.get_expiring_soon(today, 14)).size()};
   });
 }
 

@@ -3,18 +3,20 @@
 #include <cstddef>
 #include <filesystem>
 #include <string>
+#include <vector>
 
 #include "base/result.h"
 #include "models/prescription.h"
 
 namespace business::prescriptions {
 
-// How many active prescriptions have ended, and how many end within 14 days, those that have ended among them.
-struct Warnings {
+struct Register {
+  std::vector<models::prescription::PrescriptionSummary> lines;  // what the search found
+  // Of all active prescriptions: how many have ended, and how many have ended or will within 14 days.
   std::size_t overdue = 0;
   std::size_t expiring = 0;
 };
-base::Result<Warnings> warnings(base::dates::Date today);
+base::Result<Register> read_register(const std::string& search, base::dates::Date today);
 
 // Stores a new or a changed one; its id, or a sentence that says why it was not stored.
 base::Result<std::int64_t> save(const models::prescription::Prescription& prescription);

@@ -73,14 +73,25 @@ class PrescriptionsPage : public Page {
   void refill() override { refresh_prescription_list(""); }
 
  private:
-  void refresh_prescription_list(const std::string& search) {
-    list_.fill(with_store(&PrescriptionDb::search, search), "Keine Verordnungen gefunden.");
+  // The register of a few years takes too long for the main thread. Of two readings, the later one counts.
+  void refresh_prescription_list(const std::string& search, std::int64_t changed = 0) {
+    background::run(
+        *this, [search] { return business::prescriptions::read_register(search, base::dates::today()); },
+        on(&PrescriptionsPage::show_register, ++readings_, changed));
+  }
+
+  void show_register(int reading, std::int64_t changed, Result<business::prescriptions::Register> found) {
+    if (reading != readings_) return;
     overdue_.clear();
-    const auto warnings = business::prescriptions::warnings(base::dates::today());
-    if (!expiring_.report(warnings, "Alle Verordnungen sind aktuell.")) return;
-    if (warnings->overdue > 0) overdue_.failed(bold(fmt::format("{} abgelaufene Verordnung(en)!", warnings->overdue)));
-    if (warnings->expiring > 0)
-      expiring_.warn(bold(fmt::format("{} Verordnung(en) laufen in 14 Tagen ab", warnings->expiring)));
+    expiring_.clear();
+    if (!found) return list_.show_failure("Fehler: " + found.error().text);
+    list_.fill(std::move(found->lines), "Keine Verordnungen gefunden.");
+    if (changed) list_.turn_to(changed);
+    if (found->overdue > 0) overdue_.failed(bold(fmt::format("{} abgelaufene Verordnung(en)!", found->overdue)));
+    if (found->expiring > 0)
+      expiring_.warn(bold(fmt::format("{} Verordnung(en) laufen in 14 Tagen ab", found->expiring)));
+    else
+      expiring_.done("Alle Verordnungen sind aktuell.");
   }
 
   void search() { refresh_prescription_list(search_.typed()); }
@@ -90,10 +101,7 @@ class PrescriptionsPage : public Page {
     refill();
   }
 
-  void show_changed(std::int64_t id) {
-    refill();
-    list_.turn_to(id);
-  }
+  void show_changed(std::int64_t id) { refresh_prescription_list("", id); }
 
   // As it is stored now; nothing, after a message, where it cannot be had.
   std::optional<Prescription> load(const Line& line) {
@@ -166,6 +174,7 @@ class PrescriptionsPage : public Page {
   Button scan_{"Rezept scannen", on(&PrescriptionsPage::begin_scan)};
   StatusLine overdue_, expiring_, status_;
   RecordList<Line> list_;
+  int readings_ = 0;
 };
 
 }  // namespace
