@@ -1,4 +1,5 @@
 #include "benchmarks/benchmark.h"
+#include "ui/kit/background.h"
 #include "ui/shell/medication_check.h"
 
 namespace benchmark {
@@ -28,8 +29,16 @@ void measure(support::Screen& screen) {
   db::execute(*base::take(db::open_connection(data_dir::db_path())),
               "UPDATE medications SET scheduled_time = strftime('%H:%M', 'now', 'localtime') WHERE id <= ?1",
               number_of_patients);
-  for (const char* which : {"medication: the first check", "medication: a later check"})
-    held(which, [&] { ui::medication_check::check_and_notify(*screen.state.get_window()); });
+  Gtk::Window& window = *screen.state.get_window();
+  held("medication: a check, and its notices for 30 seconds", [&] {
+    ui::medication_check::check_and_notify(window);
+    const auto keep_measuring = []() -> base::Result<> {
+      g_usleep(30 * G_USEC_PER_SEC);
+      return {};
+    };
+    ui::background::run(window, keep_measuring, [](const base::Result<>&) {});
+  });
+  held("medication: the next check", [&] { ui::medication_check::check_and_notify(window); });
 }
 
 const bool added = add({.name = "medication", .fill = fill, .measure = measure});

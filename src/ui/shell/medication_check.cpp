@@ -21,14 +21,14 @@ void send(Gtk::Application& app, const Notice& notice) {
   app.send_notification(notice.id, notification);
 }
 
-// When a slot begins, thousands are due at once: they leave a few at a time, between a person's clicks.
+// When a slot begins, thousands are due at once. They leave a few at a time, or the desktop's answers to all of them
+// would come back in one piece and hold the window.
 void notify(Gtk::Window& window, Due due, base::dates::Date day) {
   const auto some = [&window, all = std::move(due), day, next = 0u, sent = 0]() mutable {
     const auto app = window.get_application();
     if (!app) return false;
-    const auto until = std::chrono::steady_clock::now() + std::chrono::milliseconds(10);
-    for (; next < all.size(); ++next) {
-      if (std::chrono::steady_clock::now() > until) return true;
+    for (const int enough = sent + 25; next < all.size(); ++next) {
+      if (sent == enough) return true;
       if (const auto notice = engine.announce(all[next], day)) {
         send(*app, *notice);
         ++sent;
@@ -37,7 +37,7 @@ void notify(Gtk::Window& window, Due due, base::dates::Date day) {
     if (sent > 0) fmt::print(stderr, "[MedReminder] {} neue Benachrichtigung(en) gesendet\n", sent);
     return false;
   };
-  Glib::signal_idle().connect(sigc::track_object(some, window));
+  Glib::signal_timeout().connect(sigc::track_object(some, window), 25);
 }
 
 }  // namespace

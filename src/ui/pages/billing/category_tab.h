@@ -5,8 +5,8 @@
 #include <string>
 
 #include "business/billing/billing_run.h"
-#include "business/billing/invoicing.h"
 #include "business/billing/invoice_documents.h"
+#include "business/billing/invoicing.h"
 #include "ui/kit/kit.h"
 
 namespace ui::billing {
