@@ -8,7 +8,7 @@ namespace db::deferred_sync {
 
 // Changes nothing for a file without a write-ahead log, which a power cut could then damage.
 void begin(SQLite::Database& connection);
-// For all connections to the file.
+// For all connections to the file. Inside `attempt`: it throws when the disk refuses.
 void catch_up(SQLite::Database& connection);
 
 }  // namespace db::deferred_sync

@@ -173,6 +173,10 @@ Result<> InvoiceDb::cancel_budget_deduction(const Invoice& invoice) {
   return booked;
 }
 
+Result<> InvoiceDb::sync() {
+  return attempt([&] { deferred_sync::catch_up(*connection_); });
+}
+
 Result<std::string> next_invoice_number(SQLite::Database& connection, base::dates::Date period_start) {
   return attempt([&] {
     SQLite::Statement highest = query(connection, R"(SELECT max(

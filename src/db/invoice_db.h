@@ -48,7 +48,7 @@ class InvoiceDb {
   Result<> cancel_budget_deduction(const Invoice& invoice);
 
   void defer_sync() { deferred_sync::begin(*connection_); }
-  void sync() { deferred_sync::catch_up(*connection_); }
+  Result<> sync();
 
  private:
   explicit InvoiceDb(Connection connection) : connection_(std::move(connection)) {}

@@ -2,6 +2,7 @@
 
 #include "benchmarks/benchmark.h"
 #include "business/billing/billing_run.h"
+#include "db/all_stores.h"
 
 namespace benchmark {
 namespace {
@@ -39,17 +40,39 @@ void forget_what_was_billed(support::Screen& screen) {
     DELETE FROM audit_log WHERE action = 'invoice_created'; DELETE FROM budget_alerts)");
 }
 
+void bill_a_month() {
+  const auto outcome = base::take(business::billing_run::bill_month("SGB XI", months_ago(2)));
+  if (outcome.made == 0 || !outcome.failures.empty()) throw base::Failure({outcome.text()});
+}
+
+// How the time grows: practices of their own, alike in everything but the number of their patients.
+void measure_practice_of(int patients, const std::filesystem::path& folder) {
+  const std::string large = data_dir::db_path().string();
+  setenv("KESTROWANDELIN_DB", (folder / fmt::format("{}.db", patients)).c_str(), 1);
+  base::take(db::open_all_stores());
+  const auto database = base::take(db::open_connection(data_dir::db_path()));
+  db::execute(*database, "ATTACH ?1 AS large", large);
+  database->exec("INSERT INTO main.service_types SELECT * FROM large.service_types");
+  db::execute(*database, numbers(patients) + R"(
+    INSERT INTO main.patients (first_name, last_name, birth_date, care_level, created_at, updated_at)
+    SELECT first_name, last_name, birth_date, care_level, created_at, updated_at
+    FROM numbers JOIN large.patients ON id = 1 + n % ?1)",
+              number_of_patients);
+  db::execute(*database, R"(
+    INSERT INTO main.care_services (patient_id, service_type, service_date, duration_minutes, performed_by, created_at,
+      updated_at, billing_category)
+    SELECT patient.id, service_type, service_date, duration_minutes, performed_by, model.created_at, model.updated_at,
+      billing_category
+    FROM large.care_services model, main.patients patient WHERE model.patient_id = 1 AND service_date >= ?1)",
+              months_ago(3) / 1);
+  time(fmt::format("billing: a month of {} patients", patients), bill_a_month);
+  unsetenv("KESTROWANDELIN_DB");
+}
+
 void measure(support::Screen& screen) {
   forget_what_was_billed(screen);
-  std::stop_source half;
-  const auto stop_halfway = [&](std::size_t done, std::size_t total) {
-    if (2 * done >= total) half.request_stop();
-  };
-  using business::billing_run::bill_month;
-  time("billing: a month, 2,500 invoices", [&] {
-    base::take(bill_month("SGB XI", months_ago(3), {stop_halfway, half.get_token()}));
-  });
-  time("billing: a month, 5,000 invoices", [] { base::take(bill_month("SGB XI", months_ago(2))); });
+  for (const int patients : {2500, 5000, 10000}) measure_practice_of(patients, screen.folder.path());
+  time("billing: a month of the large practice", bill_a_month);
 
   screen.open("billing");
   screen.type("Monat (1-12)", fmt::to_string(static_cast<unsigned>(months_ago(1).month())));

@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include <fmt/format.h>
+#include <sqlite3.h>
 
 #include "business/billing/invoicing.h"
 #include "db/care_service_db.h"
@@ -68,17 +69,21 @@ base::Result<Outcome> bill_month(const std::string& category, date::year_month m
     Invoicing invoicing = take(Invoicing::open());
     invoicing.begin_run();
     for (const Patient& patient : patients) {
-      if (progress.stopped()) break;
       if (const auto made = invoicing.generate_and_persist(patient, services[patient.id], period, category)) {
         ++outcome.made;
         outcome.hints.insert(outcome.hints.end(), made->hints.begin(), made->hints.end());
+      } else if (outcome.made == 0 && (made.error().code & 0xff) == SQLITE_BUSY) {
+        throw base::Failure({"Es wurde keine Rechnung erstellt. " + made.error().text, made.error().code});
       } else {
         outcome.failures.push_back(
             fmt::format("Fehler bei Rechnungserstellung für {}: {}", patient.last_name, made.error().text));
+        if (progress.stopped()) break;
       }
       progress.report(outcome.made + outcome.failures.size(), patients.size());
     }
-    invoicing.end_run();
+    if (const auto written = invoicing.end_run(); !written && outcome.made > 0)
+      outcome.failures.push_back("Die Rechnungen sind nicht sicher auf dem Datenträger gespeichert: " +
+                                 written.error().text);
     return outcome;
   });
 }

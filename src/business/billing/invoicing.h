@@ -56,7 +56,7 @@ class Invoicing {
 
   // Around many invoices, so that not each of them waits for the disk.
   void begin_run();
-  void end_run() { invoices_.sync(); }
+  base::Result<> end_run() { return invoices_.sync(); }
 
  private:
   explicit Invoicing(db::invoice_db::InvoiceDb invoices) : invoices_(std::move(invoices)) {}

@@ -68,13 +68,21 @@ TEST_F(BillingRun, CountsWholeWeeksButHintsOnlyAtTheMonth) {
             "[Wochenlimit] 'Behandlungspflege' in Woche 2025-W14: 841 Min (Limit: 840 Min)");
 }
 
-TEST_F(BillingRun, StopsBetweenTwoInvoicesWhenNobodyWaits) {
+TEST_F(BillingRun, FinishesTheMonthWhenNobodyWaitsUnlessItFails) {
   add_patients(5, 1);
   std::stop_source source;
-  const auto stop_at_two = [&](std::size_t done, std::size_t total) {
-    if (done == 2 && total == 5) source.request_stop();
-  };
-  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, {stop_at_two, source.get_token()})).made, 2u);
+  source.request_stop();
+  const base::Progress unwanted([](std::size_t, std::size_t) {}, source.get_token());
+  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, unwanted)).made, 5u);
+  practice.run("CREATE TRIGGER full BEFORE INSERT ON invoices BEGIN SELECT raise(ABORT, 'voll'); END");
+  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, unwanted)).failures.size(), 1u);
+}
+
+TEST_F(BillingRun, DoesNotBeginOnALockedDatabase) {
+  add_patients(2, 1);
+  practice.run("BEGIN IMMEDIATE");
+  const std::string said = told();
+  EXPECT_TRUE(said.starts_with("Es wurde keine Rechnung erstellt. Fehler beim Speichern: Die Datenbank ist")) << said;
 }
 
 TEST_F(BillingRun, TwoAtOnceShareNoNumber) {

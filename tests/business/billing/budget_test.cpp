@@ -55,3 +55,11 @@ TEST(BudgetTexts, WarnMoreUrgentlyTheNearerTheEnd) {
   for (const char* part : {"800.00 € / 1000.00 €", "30 Tagenorange\n\n", "60 Tagengreen"})
     EXPECT_NE(told.find(part), told.npos) << part;
 }
+
+TEST(BudgetLimit, IsNeverReadAsAThousandthOfWhatWasMeant) {
+  using business::budget::parse_limit;
+  for (const auto& [typed, euros] :
+       {std::pair{" 1500,50 ", 1500.5}, {"1500.5", 1500.5}, {"1500", 1500}, {"-100", -100}})
+    EXPECT_EQ(parse_limit(typed).value_or(0), euros) << typed;
+  for (const char* typed : {"1.500", "1,500", "1.500,00", "", "nan"}) EXPECT_FALSE(parse_limit(typed)) << typed;
+}
