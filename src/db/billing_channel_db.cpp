@@ -7,9 +7,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/dta_keys_db.h"
-#include "gkv/stammdaten.h"
-
-using namespace gkv::rueckmelde;
+#include "models/stammdaten.h"
 
 namespace db::billing_channel_db {
 namespace {
@@ -178,7 +176,7 @@ Result<std::vector<AnnahmestelleEintrag>> KassenanbindungDb::annahmestelle_alle(
 
 Result<std::int64_t> KassenanbindungDb::annahmestelle_einfuegen(const AnnahmestelleEintrag& stelle) {
   return attempt([&] {
-    take(gkv::stammdaten::betriebsnummer_validieren(stelle.betriebsnummer));
+    take(models::stammdaten::betriebsnummer_validieren(stelle.betriebsnummer));
     execute(*connection_,
             "INSERT INTO tbl_annahmestelle (betriebsnummer, name, verfahrenscodes, empfaenger_email, kanal, "
             "alternativ_kanal, dta_key_id, aktiv, erstellt_am, aktualisiert_am) "

@@ -7,12 +7,13 @@
 
 #include "data_dir.h"
 #include "db/database.h"
-#include "gkv/rueckmelde.h"
 #include "models/kassenanbindung.h"
+#include "models/rueckmelde.h"
 
 namespace db::billing_channel_db {
 
 using namespace models::kassenanbindung;
+using namespace models::rueckmelde;
 
 // The data exchange with the statutory insurers: procedures, offices, certificates, and the channels with their
 // history. Nothing in it is ever deleted.
@@ -45,13 +46,13 @@ class KassenanbindungDb {
   Result<std::vector<Rechnungszeile>> rechnungszeilen(std::int64_t rechnung_id) const;
 
   // Adds a step to the channel's history and derives its state anew. Nothing else changes a state.
-  Result<> aktion_aufzeichnen(std::int64_t kanal_id, gkv::rueckmelde::Aktion aktion, gkv::rueckmelde::Ergebnis ergebnis,
+  Result<> aktion_aufzeichnen(std::int64_t kanal_id, Aktion aktion, Ergebnis ergebnis,
                               const std::optional<std::string>& detail = {});
   Result<> quittung_vermerken(std::int64_t kanal_id, const Quittung& quittung);
   // Oldest first, without the steps that this program does not know.
-  Result<std::vector<gkv::rueckmelde::RueckmeldeEintrag>> historie_lesen(std::int64_t kanal_id) const;
+  Result<std::vector<RueckmeldeEintrag>> historie_lesen(std::int64_t kanal_id) const;
   // From the history alone, however many transports have failed.
-  Result<gkv::rueckmelde::Kanalzustand> zustand_abgeleitet(std::int64_t kanal_id) const;
+  Result<Kanalzustand> zustand_abgeleitet(std::int64_t kanal_id) const;
 
  private:
   explicit KassenanbindungDb(Connection connection) : connection_(std::move(connection)) {}

@@ -61,7 +61,7 @@ Result<Uebersicht> uebersicht() {
 Result<std::string> historie(std::int64_t kanal_id) {
   const auto schritte = db::with_store(&KassenanbindungDb::historie_lesen, kanal_id);
   if (!schritte) return base::fail("Historie nicht lesbar: " + schritte.error().text);
-  std::string text = fmt::format("Abgeleiteter Zustand: {}\n\n", bezeichnung(rueckmelde::ableiten(*schritte)));
+  std::string text = fmt::format("Abgeleiteter Zustand: {}\n\n", bezeichnung(models::rueckmelde::ableiten(*schritte)));
   int nummer = 0;
   for (const auto& schritt : *schritte)
     text += fmt::format("{}. {} — {}\n", ++nummer, bezeichnung(schritt.aktion), bezeichnung(schritt.ergebnis));

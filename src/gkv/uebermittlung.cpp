@@ -15,7 +15,7 @@
 #include "gkv/latin1.h"
 #include "gkv/leistungsbereich.h"
 #include "gkv/nutzdaten.h"
-#include "gkv/stammdaten.h"
+#include "models/stammdaten.h"
 
 namespace gkv::uebermittlung {
 namespace {
@@ -24,9 +24,10 @@ using namespace db::billing_channel_db;
 using absender::Absender;
 using base::take;
 using db::dta_keys_db::DTAKeysDb;
-using rueckmelde::Aktion;
-using rueckmelde::Ergebnis;
+using models::rueckmelde::Aktion;
+using models::rueckmelde::Ergebnis;
 using std::filesystem::path;
+namespace stammdaten = models::stammdaten;
 
 // The kinds of failure, by the words with which each begins. They are thrown, and end the `db::attempt` around them.
 struct Uebermittlungsfehler {

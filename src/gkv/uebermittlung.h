@@ -9,7 +9,7 @@
 #include "db/dta_keys_db.h"
 #include "gkv/absender.h"
 #include "gkv/cms.h"
-#include "gkv/rueckmelde.h"
+#include "models/rueckmelde.h"
 
 // From an invoice to the two files in the drop folder. Nothing here touches a network.
 namespace gkv::uebermittlung {
@@ -45,7 +45,7 @@ struct Uebermittlungspaket {
 struct Kettenbericht {
   Uebermittlungspaket paket;
   std::string archiv_pfad;
-  rueckmelde::Kanalzustand endzustand{};
+  models::rueckmelde::Kanalzustand endzustand{};
 };
 
 // What kept a sender from starting. The page, the command line and the approval queue each say it in their own words.

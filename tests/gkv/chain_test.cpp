@@ -12,7 +12,6 @@
 #include "support/invoices.h"
 
 using namespace db::billing_channel_db;
-using namespace gkv::rueckmelde;
 using namespace gkv::uebermittlung;
 using base::take;
 using support::refusal;

@@ -6,8 +6,8 @@
 #include "gkv/dateiname.h"
 #include "gkv/leistungsbereich.h"
 #include "gkv/nutzdaten.h"
-#include "gkv/rueckmelde.h"
-#include "gkv/stammdaten.h"
+#include "models/rueckmelde.h"
+#include "models/stammdaten.h"
 #include "support/bytes.h"
 
 using namespace gkv;
@@ -74,9 +74,9 @@ TEST(GkvFormats, FileNamesAndMasterData) {
       {written({'X', "PFL"}), "Kennzeichen 'X'"},
       {written({'E', "PF"}), "Präfix 'EPF'"},
       {written({'E', "PFL", 10}), "Versionsziffer '?'"},
-      {refusal(stammdaten::verfahrensmerkmal("PFLX", true, 0)), "gefunden: \"PFLX\"."},
-      {refusal(stammdaten::verfahrensmerkmal("PFL", true, 12)), "gefunden: 12."},
-      {refusal(stammdaten::betriebsnummer_validieren("1234567 ")), "gefunden: \"1234567 \"."}};
+      {refusal(models::stammdaten::verfahrensmerkmal("PFLX", true, 0)), "gefunden: \"PFLX\"."},
+      {refusal(models::stammdaten::verfahrensmerkmal("PFL", true, 12)), "gefunden: 12."},
+      {refusal(models::stammdaten::betriebsnummer_validieren("1234567 ")), "gefunden: \"1234567 \"."}};
   for (const auto& [said, part] : cases) EXPECT_NE(said.find(part), said.npos) << said;
 }
 
@@ -117,7 +117,7 @@ TEST(GkvFormats, EnvelopeLayoutAndFreshKeys) {
 }
 
 TEST(GkvStates, FollowFromTheHistory) {
-  using namespace rueckmelde;
+  using namespace models::rueckmelde;
   using enum Aktion;
   using enum Kanalzustand;
   const auto ok = [](Aktion aktion) { return RueckmeldeEintrag{Ergebnis::erfolgreich, aktion}; };

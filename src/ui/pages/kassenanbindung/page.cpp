@@ -2,13 +2,13 @@
 
 #include "base/text.h"
 #include "gkv/berichte.h"
-#include "gkv/rueckmelde.h"
+#include "models/rueckmelde.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/kassenanbindung/tabs.h"
 
 using namespace ui::kit;
-using gkv::rueckmelde::Kanalzustand;
 using models::kassenanbindung::Kanalzeile;
+using models::rueckmelde::Kanalzustand;
 
 namespace ui::kassenanbindung {
 namespace {

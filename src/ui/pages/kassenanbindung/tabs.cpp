@@ -4,7 +4,7 @@
 #include "db/billing_channel_db.h"
 #include "db/dta_keys_db.h"
 #include "db/invoice_db.h"
-#include "gkv/stammdaten.h"
+#include "models/stammdaten.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -161,7 +161,7 @@ class AnnahmestellenTab : public FormTab {
     const AnnahmestelleEintrag stelle{.betriebsnummer = betriebsnummer_.trimmed(),
                                       .name = name_.trimmed(),
                                       .empfaenger_email = email_.trimmed(),
-                                      .verfahrenscodes = gkv::stammdaten::verfahrenscodes(codes_.typed())};
+                                      .verfahrenscodes = models::stammdaten::verfahrenscodes(codes_.typed())};
     enter("Anlegen fehlgeschlagen: ", [&](KassenanbindungDb& store) {
       return fmt::format("Annahmestelle #{} aufgenommen (BBNR {}).", take(store.annahmestelle_einfuegen(stelle)),
                          stelle.betriebsnummer);

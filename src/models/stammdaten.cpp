@@ -1,10 +1,10 @@
-#include "gkv/stammdaten.h"
+#include "models/stammdaten.h"
 
 #include <fmt/format.h>
 
 #include "base/text.h"
 
-namespace gkv::stammdaten {
+namespace models::stammdaten {
 
 base::Result<std::string> verfahrensmerkmal(std::string_view verfahren, bool echtdaten, std::uint8_t version) {
   if (base::text::length(verfahren) != 3)
@@ -22,9 +22,7 @@ base::Result<std::string> betriebsnummer_validieren(std::string_view text) {
 }
 
 std::vector<std::string> verfahrenscodes(std::string_view text) {
-  std::vector<std::string> codes;
-  for (const std::string& teil : base::text::split(text, ','))
-    if (const auto code = base::text::trim(teil); !code.empty()) codes.emplace_back(code);
+  std::vector<std::string> codes = base::text::listed(text);
   for (std::string& code : codes)
     for (char& zeichen : code)
       if (zeichen >= 'a' && zeichen <= 'z') zeichen += 'A' - 'a';
@@ -33,4 +31,4 @@ std::vector<std::string> verfahrenscodes(std::string_view text) {
 
 bool nur_ziffern(std::string_view text) { return text.find_first_not_of("0123456789") == text.npos; }
 
-}  // namespace gkv::stammdaten
+}  // namespace models::stammdaten

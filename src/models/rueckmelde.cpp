@@ -1,6 +1,6 @@
-#include "gkv/rueckmelde.h"
+#include "models/rueckmelde.h"
 
-namespace gkv::rueckmelde {
+namespace models::rueckmelde {
 namespace {
 
 using enum Kanalzustand;
@@ -53,4 +53,4 @@ Kanalzustand uebersichtszustand(std::span<const RueckmeldeEintrag> historie, std
   return zustand == transport_fehlgeschlagen && versuche >= 5 ? fehlgeschlagen_endgueltig : zustand;
 }
 
-}  // namespace gkv::rueckmelde
+}  // namespace models::rueckmelde

@@ -8,7 +8,7 @@
 #include "base/result.h"
 
 // The forms that the exchange demands of its master data.
-namespace gkv::stammdaten {
+namespace models::stammdaten {
 
 // "EPFL0" for real data of the procedure PFL in version 0, "TPFL0" for a test.
 base::Result<std::string> verfahrensmerkmal(std::string_view verfahren, bool echtdaten, std::uint8_t version);
@@ -21,4 +21,4 @@ std::vector<std::string> verfahrenscodes(std::string_view text);
 
 bool nur_ziffern(std::string_view text);
 
-}  // namespace gkv::stammdaten
+}  // namespace models::stammdaten

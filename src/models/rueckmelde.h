@@ -7,7 +7,7 @@
 #include "base/enums.h"
 
 // A channel's state is never set: it follows from the steps that were recorded for the channel.
-namespace gkv::rueckmelde {
+namespace models::rueckmelde {
 
 template <class Enum>
 struct Benennung {
@@ -126,4 +126,4 @@ Kanalzustand ableiten(std::span<const RueckmeldeEintrag> historie);
 // The same, but a transport that has failed five times has failed for good.
 Kanalzustand uebersichtszustand(std::span<const RueckmeldeEintrag> historie, std::int64_t versuche);
 
-}  // namespace gkv::rueckmelde
+}  // namespace models::rueckmelde
