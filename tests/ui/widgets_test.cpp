@@ -160,6 +160,10 @@ TEST(Fields, NameWhatTheyCannotRead) {
     for (int step = 0; step < 6; ++step) temperature.spin(Gtk::SpinType::STEP_FORWARD, 0.1);
     EXPECT_EQ(temperature.value(), 37.5);
   }
+  for (const auto& [typed, read] : {std::pair{"39,5 °C", 39.5}, {"warm", 39.5}, {"", 0.0}}) {
+    temperature.set_text(typed);
+    EXPECT_EQ(temperature.value(), read) << typed;
+  }
 }
 
 TEST(Fields, ShareARowWithoutAComplaintOfGtk) {

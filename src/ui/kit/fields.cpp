@@ -104,10 +104,13 @@ SpinField::SpinField(double least, double most, double step, unsigned digits)
     : Gtk::SpinButton(Gtk::Adjustment::create(least, least, most, step, 10 * step), step, digits) {
   set_halign(Gtk::Align::START);
   set_valign(Gtk::Align::CENTER);
-  // GTK would read only the desktop's own decimal mark, and make the lower bound of anything else.
+  // GTK would read only the desktop's own decimal mark, and make the lower bound of anything else. A unit behind the
+  // number must not cost the number, and what somebody erased must not come back.
   signal_input().connect(
       [this](double& number) {
-        number = base::numbers::parse_amount(get_text().raw()).value_or(get_value());
+        const std::string typed(base::text::trim(get_text().raw()));
+        const auto leading = base::numbers::parse_amount(typed.substr(0, typed.find_first_not_of("0123456789.,+-")));
+        number = typed.empty() && get_adjustment()->get_lower() == 0 ? 0 : leading.value_or(get_value());
         return 1;
       },
       false);

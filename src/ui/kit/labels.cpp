@@ -1,6 +1,7 @@
 #include "ui/kit/labels.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/text.h"
 
@@ -71,6 +72,21 @@ void grab_focus_on_click(Gtk::Entry& entry) {
     if (!entry.has_focus()) gtk_entry_grab_focus_without_selecting(entry.gobj());
   });
   entry.add_controller(click);
+}
+
+Gtk::Button& once_per_double_click(Gtk::Button& button) {
+  const auto is_second_press = +[](GtkEventController* events, GdkEvent* event, gpointer) -> gboolean {
+    if (gdk_event_get_event_type(event) != GDK_BUTTON_PRESS) return false;
+    const guint32 now = gdk_event_get_time(event), last = GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(events), "last"));
+    g_object_set_data(G_OBJECT(events), "last", GUINT_TO_POINTER(now));
+    return std::cmp_less(now - last, Gtk::Settings::get_default()->property_gtk_double_click_time().get_value());
+  };
+  // A gesture could not keep the press from the button's own.
+  GtkEventController* events = gtk_event_controller_legacy_new();
+  gtk_event_controller_set_propagation_phase(events, GTK_PHASE_CAPTURE);
+  g_signal_connect(events, "event", G_CALLBACK(is_second_press), nullptr);
+  gtk_widget_add_controller(GTK_WIDGET(button.gobj()), events);
+  return button;
 }
 
 void attach_popover(Gtk::Button& button, Gtk::Popover& popover) {

@@ -4,6 +4,7 @@
 #include "business/care/vital_signs.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/labels.h"
 #include "ui/shared/patient_drop_down.h"
 
 using namespace ui::kit;
@@ -60,7 +61,7 @@ class VitalSignsPage : public Page {
                     line("Schmerz (0–10)", pain_, "")})},
              Gap::wide),
          row({wide(captioned("Notizen:", wide(notes_))), recorded_by_,
-              button("Speichern", on(&VitalSignsPage::save)).suggested(),
+              utils::once_per_double_click(button("Speichern", on(&VitalSignsPage::save)).suggested()),
               refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
          status_, heading("Messverlauf"), column({history_columns.titles_of_list(), history_}, Gap::none), trend_});
     for (SpinField* field : fields()) field->set_width_chars(5);

@@ -41,7 +41,10 @@ class RecordPage : public Page {
 
 }  // namespace
 
-RecordTab::RecordTab(const AppState& state) : state_(state) { View::add({notice_, tall(body_)}); }
+RecordTab::RecordTab(const AppState& state) : state_(state) {
+  View::add({notice_, tall(body_)});
+  body_.set_visible(false);  // else the notebook lays out all its tabs before it shows the first
+}
 
 void RecordTab::refill() {
   const std::int64_t id = state_.get_current_patient_id().value_or(0);
