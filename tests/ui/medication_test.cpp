@@ -113,6 +113,7 @@ TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
   click("Löschen");
   click("OK");
   EXPECT_TRUE(shows("Gaben dokumentiert"));
+  click("OK");
   EXPECT_TRUE(shows("Ramipril"));
 
   state.set_current_patient_id(0);
@@ -139,13 +140,42 @@ TEST_F(MedicationPage, EditingKeepsWhatTheFormDoesNotOfferAndTheInputOfAFailure)
   EXPECT_TRUE(shows("Keine Medikamente für diesen Patienten hinterlegt."));
 }
 
+TEST_F(MedicationPage, ASecondKeyPressGivesNoSecondDose) {
+  add({.patient_id = 1, .name = "ASS"});
+  open_plan();
+  const auto buttons = all<Gtk::Button>();
+  (*std::ranges::find_if(buttons, [](Gtk::Button* button) { return button->get_label() == "○"; }))->grab_focus();
+  click("○");
+  EXPECT_EQ(marks(), "[✓]○○○");
+  EXPECT_FALSE(dynamic_cast<Gtk::Button*>(windows().front()->get_focus()));
+}
+
+TEST_F(MedicationPage, CutsOffNeitherAStrengthNorACondition) {
+  add({.patient_id = 1,
+       .name = "Insulin glargin, Injektionslösung in einem Fertigpen",
+       .timing = "morgens und abends, nicht bei Zucker unter 100",
+       .strength = "100 E/ml",
+       .frequency = "2x täglich, jeweils eine halbe Stunde vor dem Essen"});
+  open_plan();
+  EXPECT_TRUE(shows("100 E/ml") && shows("unter 100"));
+  for (Gtk::Label* label : all<Gtk::Label>()) EXPECT_FALSE(label->get_layout()->is_ellipsized()) << label->get_text();
+}
+
 TEST_F(MedicationPage, AFailureNeverPassesForAGivenOrAnOpenDose) {
   add({.patient_id = 1, .name = "ASS"});
   open_plan();
   database.exec(
       "CREATE TRIGGER full BEFORE INSERT ON medication_administrations BEGIN SELECT RAISE(FAIL, 'voll'); END");
+  const auto place_of_slot = [] {
+    double x = 0, y = 0;
+    all<Gtk::Button>().back()->translate_coordinates(*windows().front(), 0, 0, x, y);
+    return y;
+  };
+  const double before = place_of_slot();
   click("○");
   EXPECT_TRUE(shows("Die Gabe wurde nicht gespeichert: voll"));
+  click("OK");
+  EXPECT_EQ(place_of_slot(), before) << "a second try would hit another medicine";
   EXPECT_EQ(marks(), "○○○○");
 
   database.exec("ALTER TABLE medication_administrations DROP COLUMN status");

@@ -2,6 +2,7 @@
 
 #include "business/care/medication_sheet.h"
 #include "db/medication_db.h"
+#include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/medication/medication_dialog.h"
 #include "ui/shared/patient_chooser.h"
@@ -17,38 +18,8 @@ using models::medication::Medication;
 namespace ui::medication {
 namespace {
 
-// A long one gives way in the middle: the name stands at its start, and at its end that it is not valid.
-class DescriptionCell : public Label {
- public:
-  DescriptionCell() {
-    styled(one_line(90), "ispf-data-row");
-    set_ellipsize(Pango::EllipsizeMode::MIDDLE);
-  }
-
-  void show_record(const SheetRow& row) {
-    set(row.description);
-    with_tooltip(*this, fmt::format("{}\nDosierung: {}", row.description, row.medication.dosage));
-  }
-};
-
-class DoseCell : public Button {
- public:
-  DoseCell(std::size_t slot, const sigc::slot<void(const Medication&)>& give)
-      : Button("○", [this, give] { give(Medication(medication_)); }), slot_(slot) {
-    set_tooltip_text(day_slots[slot].word);
-  }
-
-  void show_record(const SheetRow& row) {
-    medication_ = row.medication;
-    set_label(row.given[slot_] ? "✓" : "○");
-    set_sensitive(!row.given[slot_]);
-    row.given[slot_] ? add_css_class("dose-given") : remove_css_class("dose-given");
-  }
-
- private:
-  std::size_t slot_;
-  Medication medication_;
-};
+// Neither a strength nor a "nicht bei …" may be cut off.
+const Columns plan_columns{{"Medikament", 43}, {"Gepl. Zeit", 22}};
 
 std::string with_id(const db::patient_db::PatientName& patient) {
   return fmt::format("{} {} (ID: {})", patient.last_name, patient.first_name, patient.id);
@@ -59,22 +30,18 @@ class MedicationPage : public Page {
   explicit MedicationPage(const AppState& state)
       : Page("Medikamente", "Medikationsmanagement — Elektronische Medikamentenausgabe (EMA) und Planverwaltung."),
         state_(state) {
-    sheet_.add_column<DescriptionCell>("Medikament");
-    sheet_.add_text(
-        "Gepl. Zeit", [](const SheetRow& row) { return row.medication.timing_display(); }, 20);
-    for (std::size_t slot = 0; slot < day_slots.size(); ++slot)
-      sheet_.add_column<DoseCell>(day_slots[slot].word, slot, on(&MedicationPage::give, slot));
-    sheet_.add_buttons("",
-                       {{"Bearbeiten", on(&MedicationPage::edit)}, {"Löschen", on(&MedicationPage::ask_to_remove)}});
+    titles_.append(narrow(plan_columns.titles()));
+    for (const auto& slot : day_slots) titles_.append(in_slot(styled(make<Gtk::Label>(slot.word), "ispf-col-header")));
+    sheet_.set_focusable(true);
     add({patient_chooser::global_patient_button(state),
          row({captioned("Patient auswählen:", patient_.steer(state)),
               button("Neues Medikament hinzufügen", on(&MedicationPage::create))}),
-         status_, sheet_});
+         styled(titles_, "list-card"), sheet_});
     Glib::signal_timeout().connect_seconds(on(&MedicationPage::follow_the_day), 10);
   }
 
   void refill() override {
-    status_.clear();
+    titles_.set_visible(false);
     if (const auto listed = patient_.refill(); !listed) return sheet_.show_failure(listed.error().text);
     if (!patient_.select(state_.get_current_patient_id())) patient_.select(std::nullopt);
     refresh_medication_sheet();
@@ -83,10 +50,33 @@ class MedicationPage : public Page {
  private:
   void refresh_medication_sheet() {
     day_ = base::dates::today();
+    // Left in its card, the keyboard would land on the first open dose, and a second key press would tick that.
+    if (gtk_widget_get_focus_child(GTK_WIDGET(sheet_.gobj()))) sheet_.grab_focus();
     if (!patient_.patient())
       return sheet_.show_notice("Bitte wählen Sie einen Patienten aus, um den Medikationsplan anzuzeigen.");
     sheet_.fill(business::medication_sheet::sheet_of(*patient_.patient(), day_),
                 "Keine Medikamente für diesen Patienten hinterlegt.");
+    titles_.set_visible(!sheet_.records().empty());
+  }
+
+  Item card(const SheetRow& entry) {
+    const Medication& medication = entry.medication;
+    Gtk::Box& texts = plan_columns.cells({entry.description, medication.timing_display()});
+    Gtk::Box& line = row({with_tooltip(narrow(texts), "Dosierung: " + medication.dosage)});
+    texts.set_valign(Gtk::Align::CENTER);
+    for (std::size_t slot = 0; slot < day_slots.size(); ++slot) {
+      Button& dose = button(entry.given[slot] ? "✓" : "○", on(&MedicationPage::give, slot, medication));
+      dose.set_sensitive(!entry.given[slot]);
+      line.append(in_slot(with_tooltip(styled(dose, "dose"), day_slots[slot].word)));
+    }
+    append_to(line, {button("Bearbeiten", on(&MedicationPage::edit, medication)),
+                     button("Löschen", on(&MedicationPage::ask_to_remove, medication.id))});
+    return line;
+  }
+
+  Gtk::Widget& in_slot(Gtk::Widget& widget) {
+    slot_width_->add_widget(widget);
+    return widget;
   }
 
   // On a screen that stayed on overnight, yesterday's ticks must not pass for today's.
@@ -97,9 +87,11 @@ class MedicationPage : public Page {
 
   void give(std::size_t slot, const Medication& medication) {
     const auto user = state_.get_current_user();
-    status_.report(business::medication_sheet::give(medication, slot, user ? user->display_name : "Aktueller Nutzer"),
-                   {}, "Die Gabe wurde nicht gespeichert: ");
+    const auto given =
+        business::medication_sheet::give(medication, slot, user ? user->display_name : "Aktueller Nutzer");
     refresh_medication_sheet();
+    // Not in a line above the sheet: the rows would move, and the second try would tick the medicine above.
+    if (!given) show_message(this, "Die Gabe wurde nicht gespeichert: " + given.error().text, medication.name);
   }
 
   void create() {
@@ -108,23 +100,25 @@ class MedicationPage : public Page {
     show_medication_dialog(*this, {.patient_id = *patient}, on(&MedicationPage::refresh_medication_sheet));
   }
 
-  void edit(const SheetRow& row) {
-    show_medication_dialog(*this, row.medication, on(&MedicationPage::refresh_medication_sheet));
+  void edit(const Medication& medication) {
+    show_medication_dialog(*this, medication, on(&MedicationPage::refresh_medication_sheet));
   }
 
-  void ask_to_remove(const SheetRow& row) {
-    ask(this, {"Medikament wirklich löschen?"}, on(&MedicationPage::remove_entry, row.medication.id));
+  void ask_to_remove(std::int64_t id) {
+    ask(this, {"Medikament wirklich löschen?"}, on(&MedicationPage::remove_entry, id));
   }
 
   void remove_entry(std::int64_t id) {
-    status_.report(with_store(&MedicationDb::remove, id), {}, "Nicht gelöscht: ");
+    const auto removed = with_store(&MedicationDb::remove, id);
     refresh_medication_sheet();
+    if (!removed) show_message(this, "Nicht gelöscht", removed.error().text);
   }
 
   AppState state_;
   patient_drop_down::PatientDropDown patient_{{"(bitte wählen)", with_id}};
-  StatusLine status_;
-  RecordList<SheetRow> sheet_;
+  Glib::RefPtr<Gtk::SizeGroup> slot_width_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
+  Gtk::Box& titles_ = row({});
+  CardList<SheetRow> sheet_{on(&MedicationPage::card)};
   base::dates::Date day_{};
 };
 

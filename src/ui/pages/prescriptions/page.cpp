@@ -64,8 +64,8 @@ class PrescriptionsPage : public Page {
     list_.add_buttons("AKTION", {{"+", more, {}, one_more}, {"−", less, {}, one_less}});
     add({row({search_, button("Suchen", on(&PrescriptionsPage::search)),
               button("Alle", on(&PrescriptionsPage::show_all)), button("Neu", on(&PrescriptionsPage::create)), scan_}),
-         // In one line: if the rows moved when a warning goes, a second click on "+" would count for somebody else.
-         row({overdue_, expiring_}, Gap::wide), status_, list_,
+         // If the rows moved when a warning or a failure comes or goes, a second "+" would count for somebody else.
+         row({overdue_, expiring_}, Gap::wide), list_, status_,
          row({button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf)),
               refresh_button(on(&PrescriptionsPage::refill))})});
   }
@@ -107,7 +107,10 @@ class PrescriptionsPage : public Page {
   std::optional<Prescription> load(const Line& line) {
     const auto found = with_store(&PrescriptionDb::get_by_id, line.id);
     if (!found) show_dialog(this, "Datenbankfehler", found.error().text);
-    if (found && !*found) show_dialog(this, "Fehler", "Verordnung nicht gefunden.");
+    if (found && !*found) {
+      show_dialog(this, "Fehler", "Verordnung nicht gefunden.");
+      refill();
+    }
     return found.value_or(std::nullopt);
   }
 
