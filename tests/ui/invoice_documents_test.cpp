@@ -53,4 +53,13 @@ TEST(InvoiceDocumentButtons, EachWritesItsFileAndHandsItToTheDesktop) {
     };
     EXPECT_TRUE(screen.until(handed_over)) << each.button;
   }
+
+  // Two clicks, with no time for the work to end between them.
+  for (Gtk::Button* button : screen.all<Gtk::Button>()) {
+    if (button->get_label() != "Ausgewählte als PDF") continue;
+    for (int click = 0; click < 2 && button->is_sensitive(); ++click) g_signal_emit_by_name(button->gobj(), "clicked");
+  }
+  screen.finish_work();
+  screen.click("OK");
+  EXPECT_FALSE(screen.shows("PDF erstellt"));
 }

@@ -1,5 +1,6 @@
 #include "business/billing/company.h"
 
+#include "base/text.h"
 #include "db/config_db.h"
 #include "db/settings_db.h"
 
@@ -10,7 +11,8 @@ Company read() {
   const auto config = db::config_db::ConfigDb::open();
   const auto value = [&](const std::string& name) {
     const auto in = [&](const auto& store) {
-      return store ? store->get("company_" + name).value_or(std::nullopt).value_or("") : std::string();
+      const std::string stored = store ? store->get("company_" + name).value_or(std::nullopt).value_or("") : "";
+      return std::string(base::text::trim(stored));
     };
     const std::string entered = in(settings);
     return entered.empty() ? in(config) : entered;

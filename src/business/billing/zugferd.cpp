@@ -160,7 +160,9 @@ ZugferdBuyer ZugferdBuyer::of(const std::optional<models::patient::Patient>& pat
 }
 
 std::string xml_escape(std::string_view text) {
-  std::string writable(text);
+  std::string writable = base::text::valid(text);
+  for (const char* no_character : {"\uFFFE", "\uFFFF"})
+    writable = base::text::replace_all(std::move(writable), no_character, "");
   std::erase_if(writable, [](unsigned char byte) {
     return byte == 0x7F || (byte < ' ' && byte != '\t' && byte != '\n' && byte != '\r');
   });

@@ -23,7 +23,7 @@ struct ZugferdBuyer {
   static ZugferdBuyer of(const std::optional<models::patient::Patient>& patient);
 };
 
-// Without the control characters that XML has no way to write.
+// Without what XML has no way to write: one such byte in a name, and the recipient can read none of the invoice.
 std::string xml_escape(std::string_view text);
 
 // It asks for the invoice's total to the cent, also where the lines add up to another sum.

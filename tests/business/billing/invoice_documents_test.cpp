@@ -162,13 +162,14 @@ TEST_F(InvoiceDocuments, TheXmlAsksForWhatThePagePrints) {
       {invoice_of({1.004, 1.004}, 2.008), "2.00|2.01||0.01|true|0.01|Rundungsdifferenz|"},
       {invoice_of({1.006, 1.006}, 2.012), "2.02|2.01|0.01||false|0.01|Rundungsdifferenz|"}};
   for (const auto& [invoice, expected] : cases) {
-    take(base::files::write(folder.path() / "a.xml", business::zugferd::build_cii_xml(invoice, {.name = "a\a<b"}, {})));
+    take(base::files::write(folder.path() / "a.xml",
+                            business::zugferd::build_cii_xml(invoice, {.name = "a\a<\uFFFFb\xFC"}, {})));
     EXPECT_EQ(values({"SpecifiedTradeSettlementHeaderMonetarySummation/LineTotalAmount", "DuePayableAmount",
                       "AllowanceTotalAmount", "ChargeTotalAmount", "Indicator", "ActualAmount", "Reason"}),
               expected);
   }
   EXPECT_EQ(values({"SellerTradeParty/Name", "BuyerTradeParty/Name", "SpecifiedTradeSettlementPaymentMeans"}),
-            "a<b|Rechnungsempfänger||");
+            "a<b\uFFFD|Rechnungsempfänger||");
 }
 
 TEST_F(InvoiceDocuments, TheEInvoiceCarriesItsXmlAndWhatAnArchiveAsksFor) {
@@ -192,7 +193,7 @@ TEST_F(InvoiceDocuments, TheEInvoiceCarriesItsXmlAndWhatAnArchiveAsksFor) {
                             R"("/CIDToGIDMap": "/Identity")", R"("/AFRelationship": "/Alternative")"})
     EXPECT_TRUE(holds(objects, entry));
 
-  database.exec("DELETE FROM app_settings WHERE key = 'company_tax_id'");
+  database.exec("UPDATE app_settings SET value = ' ' WHERE key = 'company_tax_id'");
   EXPECT_TRUE(holds(open_e_invoice(invoice_of({}, 1)).text, "keine Steuernummer"));
 }
 

@@ -30,7 +30,9 @@ Item line_of(const InvoiceSummary& invoice) {
 CategoryTab::CategoryTab(std::string category, std::function<ChosenMonth()> chosen)
     : category_(std::move(category)), chosen_(std::move(chosen)), invoices_(line_of) {
   const auto for_selected = [this](const char* label, auto write) -> Item {
-    return button(label, on(&CategoryTab::write_selected, write));
+    Button& made = button(label, {});
+    made.signal_clicked().connect(on(&CategoryTab::write_selected, write, &made));
+    return made;
   };
   invoices_.make_selectable();
   add({summary_, invoices_, status_,
@@ -127,10 +129,11 @@ void CategoryTab::show_marked(const char* status, const Result<StatusChange>& ch
   show_message(this, "Erfolg", told);
 }
 
-void CategoryTab::write_selected(Document (*write)(const Invoice&)) {
+void CategoryTab::write_selected(Document (*write)(const Invoice&), Button* pressed) {
   if (const auto invoice = load_selected_invoice())
     background::run(
-        *this, [write, invoice]() -> Result<Document> { return write(*invoice); }, on(&CategoryTab::show_document));
+        *this, {{pressed}}, [write, invoice]() -> Result<Document> { return write(*invoice); },
+        on(&CategoryTab::show_document));
 }
 
 void CategoryTab::export_pdfs() {

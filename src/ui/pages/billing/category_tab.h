@@ -41,7 +41,8 @@ class CategoryTab : public kit::View {
   void show_marked(const char* status, const base::Result<business::invoicing::StatusChange>& change);
 
   using Document = business::invoice_documents::Outcome;
-  void write_selected(Document (*write)(const models::invoice::Invoice&));
+  // The button rests meanwhile, so that a double click opens one viewer or one mail.
+  void write_selected(Document (*write)(const models::invoice::Invoice&), kit::Button* pressed);
   void export_pdfs();
   void export_datev();
   void show_document(const base::Result<Document>& document);
