@@ -24,12 +24,14 @@ void send(Gtk::Application& app, const Notice& notice) {
 // When a slot begins, thousands are due at once. They leave a few at a time, or the desktop's answers to all of them
 // would come back in one piece and hold the window.
 void notify(Gtk::Window& window, Due due, base::dates::Date day) {
-  const auto some = [&window, all = std::move(due), day, next = 0u, sent = 0]() mutable {
+  const auto all = std::make_shared<const Due>(std::move(due));  // a slot is copied on its way into the main loop
+  const auto some = [&window, all, day, next = 0u, sent = 0]() mutable {
     const auto app = window.get_application();
     if (!app) return false;
-    for (const int enough = sent + 25; next < all.size(); ++next) {
-      if (sent == enough) return true;
-      if (const auto notice = engine.announce(all[next], day)) {
+    const unsigned looked_far_enough = next + 1000;
+    for (const int enough = sent + 25; next < all->size(); ++next) {
+      if (sent == enough || next == looked_far_enough) return true;
+      if (const auto notice = engine.announce((*all)[next], day)) {
         send(*app, *notice);
         ++sent;
       }
