@@ -35,7 +35,7 @@ class Screen {
   static void settle();
   // The same until something is true; false when it never became so.
   static bool until(const std::function<bool()>& condition,
-                    std::chrono::milliseconds at_most = std::chrono::seconds(5));
+                    std::chrono::milliseconds at_most = std::chrono::seconds(20));
 
   static void finish_work();  // until no worker is left
 

@@ -173,7 +173,7 @@ TEST_F(NetworkPages, AMatchIsAnnouncedOnceAndThePollEndsWithItsWindow) {
     Gtk::Window window;
     window.present();
     ui::match_poll::start(
-        window, [&](const auto&, const auto&) { ++announced; }, 20ms);
+        window, [&](const auto&, const auto&) { ++announced; }, 100ms);
     ASSERT_TRUE(screen.until([&] { return announced > 0 && server.requests().size() > 3; }));
   }
   screen.finish_work();

@@ -77,7 +77,8 @@ void detail::start(Gtk::Widget& owner, const Busy& busy, std::function<void(cons
     base::http::end_requests_on(program_ends);
     const auto note = [job](std::size_t done, std::size_t total) { job->done = done, job->total = total; };
     work({note, job->unwanted.get_token()});
-    Glib::signal_idle().connect_once([job] { conclude(job); });
+    // As urgent as a timer, or a busy one would keep the result waiting.
+    Glib::signal_idle().connect_once([job] { conclude(job); }, Glib::PRIORITY_DEFAULT);
   });
 }
 
