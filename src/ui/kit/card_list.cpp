@@ -113,7 +113,10 @@ int Cards::height_of(std::size_t from, std::size_t to) const {
 }
 
 bool Cards::has_keyboard(const Card& card) {
-  return (card.get_state_flags() & Gtk::StateFlags::FOCUS_WITHIN) != Gtk::StateFlags() && get_root();
+  // Asked of the window: the card's own state forgets it while another window is in front.
+  const Gtk::Widget* focus = get_root() ? get_root()->get_focus() : nullptr;
+  while (focus && focus != &card) focus = focus->get_parent();
+  return focus != nullptr;
 }
 
 void Cards::mark_rows() {
