@@ -136,6 +136,9 @@ TYPED_TEST(LongList, StaysWhereItIsWhenTheRecordWithTheKeyboardGoes) {
   this->find("Eintrag 500.")->grab_focus();
   const auto scroll = support::Screen::all<Gtk::ScrolledWindow>().back()->get_vadjustment();
   const double before = scroll->get_value();
+  Gtk::Window question;  // as before most deletions
+  question.present();
+  this->screen.until([&] { return !this->window.is_active(); }, std::chrono::seconds(1));
   this->show(1000, 500);
   EXPECT_FALSE(this->screen.until([&] { return scroll->get_value() < before - 100; }, std::chrono::milliseconds(400)));
   EXPECT_EQ(this->focused(), "Eintrag 501.");

@@ -199,7 +199,7 @@ TEST_F(PatientsPage, TheRowMenuGivesTheKeyboardBackWhereItWas) {
   EXPECT_EQ(scroll->get_value(), before);
   menu.popdown();
   screen.settle();
-  EXPECT_TRUE(last->has_focus());
+  EXPECT_TRUE(last->is_focus());
 }
 
 TEST_F(PatientsPage, ADialogOfADeletedPatientStaysOpen) {
