@@ -35,6 +35,15 @@ struct Login : testing::Test {
     g_signal_emit_by_name(screen.all<Gtk::PasswordEntry>().at(0)->gobj(), "activate");
     screen.settle();
   }
+  // For the last words of a window, which may be gone before anybody looks.
+  bool says_on_click(const std::string& button, const std::string& text) {
+    const auto said = std::make_shared<bool>(false);
+    for (Gtk::Label* label : screen.all<Gtk::Label>())
+      label->property_label().signal_changed().connect(
+          [said, label, text] { *said = *said || label->get_text().raw().find(text) != std::string::npos; });
+    screen.click(button);
+    return screen.until([&] { return *said; });
+  }
   std::string current_user() const {
     const auto user = screen.state.get_current_user();
     return user ? user->username : "";
@@ -57,8 +66,8 @@ TEST_F(Login, ThePickerLetsInWhomeverItShows) {
   EXPECT_TRUE(screen.shows("Bitte wählen Sie einen Benutzer"));
   EXPECT_FALSE(screen.shows("(gast)"));
   screen.click("Pflegekraft");  // the start profile
-  screen.click(std::string(name) + "  (eva)");
-  EXPECT_TRUE(screen.shows(std::string(name) + " ausgewaehlt - klicken Sie auf Anmelden"));
+  EXPECT_TRUE(
+      says_on_click(std::string(name) + "  (eva)", std::string(name) + " ausgewaehlt - klicken Sie auf Anmelden"));
   EXPECT_TRUE(enters());
   EXPECT_EQ(current_user(), "eva");
   EXPECT_EQ(screen.state.take_startup_profile(), "nurse");
@@ -83,8 +92,7 @@ TEST_F(Login, OnlyThePasswordOpens) {
   EXPECT_EQ(current_user(), "");
   screen.type("Passwort (falls vorhanden)", "Geheim 1");
   EXPECT_TRUE(screen.shows("Passwort eingegeben – Anmelden klicken"));
-  screen.click("Anmelden");
-  EXPECT_TRUE(screen.shows("Willkommen, " + std::string(name) + "!"));
+  EXPECT_TRUE(says_on_click("Anmelden", "Willkommen, " + std::string(name) + "!"));
   EXPECT_TRUE(enters());
   EXPECT_EQ(current_user(), "eva");
   EXPECT_EQ(service.requests(), Texts());
@@ -102,9 +110,10 @@ TEST_F(Login, AnAccountWithoutPasswordOpensByItselfUnlessAnotherIsChosen) {
   EXPECT_EQ(screen.state.take_startup_profile(), std::nullopt);
   screen.click("Gast");
   EXPECT_TRUE(screen.shows("Kein Passwort: Gast hat kein Passwort gesetzt"));
+  const auto chosen = std::chrono::steady_clock::now();
   screen.click("Benutzer");
-  EXPECT_FALSE(enters(1000ms));
-  EXPECT_TRUE(enters(400ms));
+  EXPECT_TRUE(enters());
+  EXPECT_GE(std::chrono::steady_clock::now() - chosen, 1200ms) << "time to choose somebody else";
   EXPECT_EQ(current_user(), "user");
   EXPECT_TRUE(screen.windows().empty());
 
