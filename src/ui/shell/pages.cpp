@@ -3,7 +3,9 @@
 #include "ui/pages/analytics.h"
 #include "ui/pages/approval_inbox.h"
 #include "ui/pages/archiving_admin.h"
+#include "ui/pages/assessments.h"
 #include "ui/pages/backup_admin.h"
+#include "ui/pages/beratungsbesuch.h"
 #include "ui/pages/billing/page.h"
 #include "ui/pages/budget_monitor/page.h"
 #include "ui/pages/calendar_view.h"
@@ -41,12 +43,8 @@
 namespace ui::pages {
 namespace {
 
-struct MissingPage : kit::Page {
-  explicit MissingPage(const std::string& title) : Page(title, "Diese Seite gibt es noch nicht.") {}
-};
-
 void show(const Page& page, Gtk::Box& place, const app_state::AppState& state) {
-  if (!place.get_first_child()) place.append(page.create ? *page.create(state) : kit::make<MissingPage>(page.label));
+  if (!place.get_first_child()) place.append(*page.create(state));
   static_cast<kit::Page*>(place.get_first_child())->refill();
 }
 
@@ -74,15 +72,15 @@ const std::vector<Page>& all() {
       {"prescriptions", prescriptions::create_prescriptions_page, "Rezepte/Verordnungen", "Abrechnung"},
       {"service_catalog", service_catalog::create_service_catalog_page, "Leistungskatalog", "Abrechnung", {"leistungskomplexe"}},
       {"budget", budget_monitor::create_budget_monitor_page, "Budget-Überwachung", "Abrechnung", {"budget"}},
-      {"quality_management", nullptr, "Qualitätsmanagement", "Qualität"},
+      {"quality_management", quality_management::create_quality_management_page, "Qualitätsmanagement", "Qualität"},
       {"calendar", calendar_view::create_calendar_page, "Kalender", "Planung", {"termin", "übersicht"}},
       {"deployment", deployment::create_deployment_page, "Tourenplanung", "Planung", {"route", "einsatzplanung"}},
       {"dienstplan", dienstplan::create_dienstplan_page, "Dienstplan", "Planung", {"schichtplan"}},
       {"route_optimization", route_optimization::create_route_page, "Routenoptimierung", "Planung"},
-      {"beratungsbesuch", nullptr, "Beratungsbesuch §37.3", "Planung"},
+      {"beratungsbesuch", beratungsbesuch::create_beratungsbesuch_page, "Beratungsbesuch §37.3", "Planung"},
       {"pinnwand", pinnwand::create_pinnwand_page, "Pinnwand", "Planung"},
-      {"pflegegradantrag", nullptr, "Pflegegradantrag", "Planung"},
-      {"mdk_vorbereitung", nullptr, "MDK-Vorbereitung", "Planung"},
+      {"pflegegradantrag", pflegegradantrag::create_pflegegradantrag_page, "Pflegegradantrag", "Planung"},
+      {"mdk_vorbereitung", mdk_vorbereitung::create_mdk_vorbereitung_page, "MDK-Vorbereitung", "Planung"},
       {"tasks", tasks::create_tasks_page, "Aufgaben", "Planung", {"wiedervorlage", "erinnerung", "todo", "fällig"}},
       {"approvals", approval_inbox::create_approval_inbox_page, "Genehmigungen", "Abrechnung", {"antrag", "freigabe", "ki", "agent", "mcp", "prüfung"}},
       {"inventory", inventory::create_inventory_page, "Inventarliste", "Verwaltung", {"inventar", "geräte", "diebstahl", "seriennummer"}},

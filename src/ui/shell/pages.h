@@ -9,9 +9,9 @@
 namespace ui::pages {
 
 struct Page {
-  std::string key;                                   // its name in the main window's stack
-  kit::Page* (*create)(const app_state::AppState&);  // null where the page is not built yet
-  std::string label;                                 // how the page search calls it
+  std::string key;  // its name in the main window's stack
+  kit::Page* (*create)(const app_state::AppState&);
+  std::string label;  // how the page search calls it
   std::string category;
   std::vector<std::string> synonyms = {};  // other words that people look for, in lower case
 };
