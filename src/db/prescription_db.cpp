@@ -69,8 +69,9 @@ Result<PrescriptionDb> PrescriptionDb::open(const std::filesystem::path& file) {
                 FOREIGN KEY(patient_id) REFERENCES patients(id)
             );
             CREATE INDEX IF NOT EXISTS idx_prescriptions_patient ON prescriptions(patient_id);
-            CREATE INDEX IF NOT EXISTS idx_prescriptions_status ON prescriptions(status);
-            CREATE INDEX IF NOT EXISTS idx_prescriptions_valid ON prescriptions(valid_until);)");
+            CREATE INDEX IF NOT EXISTS idx_prescriptions_status ON prescriptions(status);)");
+    // A table without this column fails when it is read, and must not keep the whole program from starting.
+    store.connection_->tryExec("CREATE INDEX IF NOT EXISTS idx_prescriptions_valid ON prescriptions(valid_until)");
     for (const char* declaration : {"prescription_number TEXT NOT NULL DEFAULT ''", "diagnosis_text TEXT DEFAULT ''",
                                     "doctor_address TEXT DEFAULT ''"})
       add_missing_column(*store.connection_, "prescriptions", declaration);
