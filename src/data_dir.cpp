@@ -1,10 +1,12 @@
 #include "data_dir.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "data_dir_detour.h"
 
 namespace fs = std::filesystem;
 
@@ -85,6 +87,20 @@ fs::path db_path() {
 
 void set_db_file_override(const fs::path& file) {
   if (!DB_FILE_OVERRIDE) DB_FILE_OVERRIDE = file;
+}
+
+Detour::Detour(const fs::path& database)
+    : root_(std::exchange(DATA_ROOT, database.parent_path())), database_(std::exchange(DB_FILE_OVERRIDE, database)) {
+  std::error_code ignored;
+  current_ = fs::current_path(ignored);
+  fs::current_path(*DATA_ROOT, ignored);
+}
+
+Detour::~Detour() {
+  DATA_ROOT = root_;
+  DB_FILE_OVERRIDE = database_;
+  std::error_code ignored;
+  fs::current_path(current_, ignored);
 }
 
 }  // namespace data_dir

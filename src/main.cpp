@@ -12,6 +12,9 @@
 #include "data_dir.h"
 #include "desktop.h"
 #include "gkv/cli.h"
+#include "pipe_cleaner/pipe_cleaner.h"
+#include "pipe_cleaner/report.h"
+#include "pipe_cleaner/window_phases.h"
 #include "platform_utils.h"
 
 namespace {
@@ -51,6 +54,13 @@ void remove_demo() {
   fmt::print("\n✅ Demo-Daten entfernt.\n");
 }
 
+int self_check(std::span<const std::string> arguments) {
+  using namespace pipe_cleaner;
+  const auto [passed, text] = run(read_options(arguments), {.b = run_phase_b, .g = run_phase_g});
+  say("\n" + text + "\n");
+  return passed ? 0 : 1;
+}
+
 }  // namespace
 
 int main(int argc, char** argv) {
@@ -74,9 +84,6 @@ int main(int argc, char** argv) {
     return 2;
   }
   if (command == "tp5") return gkv::cli::run(std::span(arguments).subspan(2));
-  if (command == "pipe-cleaner") {
-    fmt::print(stderr, "Kestrowandelin: \"{}\" gibt es noch nicht.\n", command);
-    return 2;
-  }
+  if (command == "pipe-cleaner") return self_check(std::span(arguments).subspan(2));
   return desktop::run(argc, argv);
 }

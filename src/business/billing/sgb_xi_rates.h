@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
 #include "base/dates.h"
 
@@ -12,7 +13,12 @@ struct Rates {
   std::array<double, 6> care_in_kind;  // Pflegesachleistung a month, by care level
   double care_allowance_level_2;       // Pflegegeld a month
   double relief_amount;                // Entlastungsbetrag a month
+
+  bool operator==(const Rates&) const = default;
 };
+
+// The year from which the reform called PNOG holds. It is only a bill: it has no year, and `rates` has no row for it.
+inline constexpr std::optional<int> PNOG_EFFECTIVE_YEAR;
 
 // Those in force in a year.
 const Rates& rates(int year);
