@@ -54,9 +54,10 @@ std::string Report::text() const {
   std::string text = fmt::format("\n{0:═<18} PIPE CLEANER REPORT {0:═<18}\n", "");
   for (const std::string& one : lines) text += one + '\n';
   const std::chrono::duration<float> taken = std::chrono::steady_clock::now() - started;
-  return text + fmt::format("{:─<60}\nPASS {}   FAIL {}   SKIP {}   ({:.1f}s)\nVERDICT: {}\n", "", pass, fail, skip,
-                            taken.count(),
-                            fail > 0 ? "🔴 PROBLEMS FOUND — see ❌ lines above" : "🟢 ALL GREEN — no regressions found");
+  return text +
+         fmt::format("{:─<60}\nPASS {}   FAIL {}   SKIP {}   ({:.1f}s)\nVERDICT: {}\n", "", pass, fail, skip,
+                     taken.count(),
+                     fail > 0 ? "🔴 PROBLEMS FOUND — see ❌ lines above" : "🟢 ALL GREEN — no regressions found");
 }
 
 void say(std::string_view text) {

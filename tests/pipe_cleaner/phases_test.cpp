@@ -99,8 +99,9 @@ TEST(SelfCheckPhases, HoldTheYearsOwnRatesAgainstTheLaw) {
   run_phase_f(now, date::year(2027) / 12 / 31);
   EXPECT_EQ(now.pass, 14);
   run_phase_f(earlier, date::year(2024) / 6 / 1);
-  EXPECT_EQ(failures_of(earlier), Lines{"F · SGB-XI Sätze (2025/2026) — Sachleistung PG2=761.00, Pflegegeld "
-                                        "PG2=332.00, Entlastung/Mon=125.00, /Jahr=1500.00 (erwartet 796/347/131/1572)"});
+  EXPECT_EQ(failures_of(earlier),
+            Lines{"F · SGB-XI Sätze (2025/2026) — Sachleistung PG2=761.00, Pflegegeld "
+                  "PG2=332.00, Entlastung/Mon=125.00, /Jahr=1500.00 (erwartet 796/347/131/1572)"});
 }
 
 TEST_F(Children, ThatEndOrNeverStartFailWithOneLine) {

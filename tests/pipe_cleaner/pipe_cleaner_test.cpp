@@ -47,7 +47,8 @@ TEST(SelfCheckOptions, AreReadInTheirOrder) {
   const std::pair<const char*, pipe_cleaner::PipeCleanerOptions> cases[] = {
       {"", {}},
       {"--rounds 5 --no-walk --gui --no-gui", {.rounds = 5, .walk = false}},
-      {"--no-gui what --gui --headless-safe --keep-running", {.gui = true, .headless_safe = true, .keep_running = true}},
+      {"--no-gui what --gui --headless-safe --keep-running",
+       {.gui = true, .headless_safe = true, .keep_running = true}},
       {"--rounds +3 --rounds 7", {.rounds = 3}},
       {"--rounds --gui", {.gui = true}},
       {"--rounds 0", {}},
