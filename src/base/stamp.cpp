@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "base/dates.h"
+#include "base/digits.h"
 
 namespace base::stamp {
 
@@ -20,9 +21,7 @@ std::string unique() {
   static milliseconds last{};
   const std::lock_guard lock(guard);
   last = std::max(floor<milliseconds>(dates::now_utc().time_since_epoch()), last + milliseconds(1));
-  std::string digits = dates::format(dates::DateTime(floor<seconds>(last)));
-  std::erase_if(digits, [](char character) { return character < '0' || character > '9'; });
-  return fmt::format("{}{:03}", digits, last.count() % 1000);
+  return fmt::format("{}{:03}", digits::of(dates::format(dates::DateTime(floor<seconds>(last)))), last.count() % 1000);
 }
 
 }  // namespace base::stamp

@@ -333,6 +333,14 @@ Result<std::vector<RueckmeldeEintrag>> KassenanbindungDb::historie_lesen(std::in
   });
 }
 
+Result<bool> KassenanbindungDb::archiviert_unter(std::int64_t kanal_id, const std::string& pfad) const {
+  return attempt([&] {
+    return query(*connection_, "SELECT 1 FROM tbl_invoice_action WHERE kanal_id = ?1 AND aktion = ?2 AND detail = ?3",
+                 kanal_id, Aktion::archiviert, pfad)
+        .executeStep();
+  });
+}
+
 Result<Kanalzustand> KassenanbindungDb::zustand_abgeleitet(std::int64_t kanal_id) const {
   return historie_lesen(kanal_id).map(ableiten);
 }

@@ -51,6 +51,8 @@ class KassenanbindungDb {
   Result<> quittung_vermerken(std::int64_t kanal_id, const Quittung& quittung);
   // Oldest first, without the steps that this program does not know.
   Result<std::vector<RueckmeldeEintrag>> historie_lesen(std::int64_t kanal_id) const;
+  // Whether the channel has ever put its envelope into the archive under that path.
+  Result<bool> archiviert_unter(std::int64_t kanal_id, const std::string& pfad) const;
   // From the history alone, however many transports have failed.
   Result<Kanalzustand> zustand_abgeleitet(std::int64_t kanal_id) const;
 

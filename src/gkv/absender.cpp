@@ -2,10 +2,10 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/text.h"
 #include "db/settings_db.h"
 #include "gkv/latin1.h"
-#include "models/stammdaten.h"
 
 namespace gkv::absender {
 
@@ -23,7 +23,7 @@ const std::array<Einstellung, 5> einstellungen = {{
 
 base::Result<> Einstellung::pruefen(std::string_view wert) const {
   if (regel == genau_so_viele_ziffern) {
-    if (!models::stammdaten::nur_ziffern(wert)) return fail(fmt::format("{} muss aus Ziffern bestehen", label));
+    if (!base::digits::only(wert)) return fail(fmt::format("{} muss aus Ziffern bestehen", label));
     if (wert.size() != breite)
       return fail(fmt::format("{} muss genau {} Ziffern haben, es sind {}", label, breite, wert.size()));
   }

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/crypto.h"
+#include "base/digits.h"
 #include "base/text.h"
 #include "gkv/asn1.h"
 
@@ -99,9 +100,8 @@ Result<Umschlag> bauen(std::string_view dateiname, std::string_view serialnummer
 }
 
 std::string serialnummer_aus_dem_pem(std::string_view pem) {
-  std::string werte;
-  for (const char zeichen : rumpf(pem))
-    if (zeichen >= '0' && zeichen <= '9') werte += static_cast<char>(zeichen - '0');
+  std::string werte = base::digits::of(rumpf(pem));
+  for (char& ziffer : werte) ziffer -= '0';
   return (werte.size() >= 6 ? werte : sha256(pem)).substr(0, 8);
 }
 

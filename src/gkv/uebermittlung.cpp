@@ -6,6 +6,7 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
@@ -49,16 +50,11 @@ constexpr Uebermittlungsfehler verpacken{"Das Verpacken schlug fehl: "};
 constexpr Uebermittlungsfehler schreiben{"Die Datei konnte nicht geschrieben werden: "};
 constexpr Uebermittlungsfehler datenbank{"Die Datenbank meldete: "};
 
-std::string ziffern(std::string text) {
-  std::erase_if(text, [](char zeichen) { return zeichen < '0' || zeichen > '9'; });
-  return text;
-}
-
 // "20260131080000"
-std::string jetzt() { return ziffern(base::dates::format(base::dates::now())); }
+std::string jetzt() { return base::digits::of(base::dates::format(base::dates::now())); }
 
 std::string datum_acht(const std::string& text) {
-  const std::string tag = ziffern(text);
+  const std::string tag = base::digits::of(text);
   return (tag.size() >= 8 ? tag : jetzt()).substr(0, 8);
 }
 
@@ -66,7 +62,7 @@ std::string datum_acht(const std::string& text) {
 std::string rechnungsnummer(const std::string& nummer) {
   constexpr std::size_t breite = 10;
   if (base::text::length(nummer) <= breite) return nummer;
-  std::string kurz = ziffern(nummer);
+  std::string kurz = base::digits::of(nummer);
   if (kurz.size() > breite) kurz.erase(0, 2);
   // What cannot be shortened is refused under the number that people know.
   return kurz.empty() || kurz.size() > breite ? nummer : kurz;
@@ -77,7 +73,7 @@ std::string versichertennummer(const Rechnungszeile& zeile) {
   if (const auto eigene = base::text::trim(zeile.insurance_id); !eigene.empty()) return std::string(eigene);
   const std::string_view notiert = base::text::trim(zeile.patient_insurance);
   const auto buchstabe = [](char z) { return (z >= 'A' && z <= 'Z') || (z >= 'a' && z <= 'z'); };
-  const bool passt = notiert.size() == 10 && buchstabe(notiert.front()) && stammdaten::nur_ziffern(notiert.substr(1));
+  const bool passt = notiert.size() == 10 && buchstabe(notiert.front()) && base::digits::only(notiert.substr(1));
   return passt ? std::string(notiert) : "";
 }
 
@@ -210,6 +206,16 @@ std::string ablegen(const path& ordner, const std::string& name, std::string_vie
   return pfad;
 }
 
+// A name comes round again after 999 channels, or is typed twice. The copy that has it stays, and the later channel
+// gets a folder of its own.
+path archivordner(const KassenanbindungDb& kanaele, std::int64_t kanal_id, const path& archiv,
+                  const std::string& name) {
+  std::error_code unlesbar;  // then the writing fails and says why
+  const bool vergeben = exists(archiv / name, unlesbar) &&
+                        !datenbank(kanaele.archiviert_unter(kanal_id, base::text::valid((archiv / name).string())));
+  return vergeben ? archiv / fmt::format("kanal-{}", kanal_id) : archiv;
+}
+
 }  // namespace
 
 Result<std::vector<UebermitteltePosition>> rechnungspositionen(const KassenanbindungDb& kanaele,
@@ -299,7 +305,8 @@ Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::i
         Aktion::nutzdaten_bestaetigt,
         fmt::format("Annahmestelle meldet {0} verarbeitete Datensätze zurück (erwartet {0})", paket.anzahl_saetze));
 
-    const std::string archiv = ablegen(ablage / "archiv", paket.umschlag.dateiname, paket.umschlag.daten, "Archiv ");
+    const path ordner = archivordner(kanaele_, kanal_id, ablage / "archiv", paket.umschlag.dateiname);
+    const std::string archiv = ablegen(ordner, paket.umschlag.dateiname, paket.umschlag.daten, "Archiv ");
     gelungen(Aktion::archiviert, archiv);
 
     const auto endzustand = kanaele_.zustand_abgeleitet(kanal_id);

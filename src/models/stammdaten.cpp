@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/text.h"
 
 namespace models::stammdaten {
@@ -16,7 +17,7 @@ base::Result<std::string> verfahrensmerkmal(std::string_view verfahren, bool ech
 }
 
 base::Result<std::string> betriebsnummer_validieren(std::string_view text) {
-  if (text.size() != 8 || !nur_ziffern(text))
+  if (text.size() != 8 || !base::digits::only(text))
     return base::fail(fmt::format("Die Betriebsnummer muss 8-stellig und rein numerisch sein, gefunden: {:?}.", text));
   return std::string(text);
 }
@@ -28,7 +29,5 @@ std::vector<std::string> verfahrenscodes(std::string_view text) {
       if (zeichen >= 'a' && zeichen <= 'z') zeichen += 'A' - 'a';
   return codes;
 }
-
-bool nur_ziffern(std::string_view text) { return text.find_first_not_of("0123456789") == text.npos; }
 
 }  // namespace models::stammdaten

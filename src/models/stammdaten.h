@@ -19,6 +19,4 @@ base::Result<std::string> betriebsnummer_validieren(std::string_view text);
 // " pfl,,Pfu" as somebody typed it, and PFL and PFU as it is meant.
 std::vector<std::string> verfahrenscodes(std::string_view text);
 
-bool nur_ziffern(std::string_view text);
-
 }  // namespace models::stammdaten

@@ -206,6 +206,16 @@ TEST_F(GkvChain, KeepsWhatWasDoneWhenTheArchiveCannotBeWritten) {
   EXPECT_EQ(channel("zustand"), "verarbeitet");
 }
 
+TEST_F(GkvChain, ArchivesBesideAnotherChannelOfTheSameNumberAndOverItself) {
+  take(run());
+  const Kettenbericht first = run().value();
+  EXPECT_EQ(first.archiv_pfad, "a/b/archiv/EPFL0007.dta");
+  take(store.kanal_anlegen(1, 1, "smtp", "007"));
+  const Kettenbericht second = Uebermittler::open().value().kette_durchlaufen("a/b", 2).value();
+  EXPECT_EQ(base::files::read(first.archiv_pfad).value(), first.paket.umschlag.daten);
+  EXPECT_EQ(base::files::read("a/b/archiv/kanal-2/EPFL0007.dta").value(), second.paket.umschlag.daten);
+}
+
 TEST_F(GkvChain, RunsFromTheCommandLineWithoutADisplay) {
   const auto sent = tp5("uebermitteln kestrowandelin.db +1");
   EXPECT_EQ(sent.code, 0);

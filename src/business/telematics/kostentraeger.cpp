@@ -6,6 +6,7 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/text.h"
 #include "gkv/latin1.h"
 
@@ -35,8 +36,7 @@ std::vector<std::string> fields_of(std::string_view line, Format format) {
 // Ten digits, whatever stands between them. Nine, as an IK really has, only among blanks and hyphens: anything else may
 // be a damaged tenth.
 std::optional<std::string> ik_in(std::string_view field) {
-  std::string digits(field);
-  std::erase_if(digits, [](char character) { return character < '0' || character > '9'; });
+  std::string digits = base::digits::of(field);
   const bool plain = base::text::trim(field).find_first_not_of("0123456789 -") == field.npos;
   if (digits.size() == 10 || (digits.size() == 9 && plain)) return digits;
   return std::nullopt;

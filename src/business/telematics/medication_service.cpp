@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/digits.h"
 #include "base/stamp.h"
 #include "base/text.h"
 #include "business/telematics/epa_fhir.h"
@@ -30,9 +31,7 @@ constexpr std::array columns{&MedicationEntry::pzn,       &MedicationEntry::name
 std::string type_of(Kind kind) { return kind == Kind::plan ? "eMP" : "eML"; }
 std::string profile_of(Kind kind) { return fmt::format("{}/fhir/StructureDefinition/{}", profile_host, type_of(kind)); }
 
-bool is_pzn(std::string_view digits) {
-  return digits.size() == 8 && digits.find_first_not_of("0123456789") == digits.npos;
-}
+bool is_pzn(std::string_view digits) { return digits.size() == 8 && base::digits::only(digits); }
 
 std::string first_text(const Json& list) {
   return list.is_array() && !list.empty() ? text_of(list.front(), "text") : "";

@@ -53,11 +53,8 @@ Result<> Sheet::validate() const {
 }
 
 Sheet completed(Sheet typed, base::dates::DateTime now) {
-  const std::string moment = base::dates::format(now);
-  std::string digits = moment;
-  std::erase_if(digits, [](char character) { return character == '-' || character == ':'; });
-  typed.id = "PIO-" + base::text::replace_all(digits, " ", "-");
-  if (typed.datum.empty()) typed.datum = moment.substr(0, moment.find(' '));
+  typed.id = "PIO-" + base::text::replace_all(base::dates::stamp(now), "_", "-");
+  if (typed.datum.empty()) typed.datum = base::dates::format(base::dates::Date(std::chrono::floor<date::days>(now)));
   typed.unterschrift = typed.patientenname;
   return typed;
 }

@@ -17,7 +17,7 @@ using db::ti_db::TiDb;
 
 std::filesystem::path simulation_folder() {
   const auto setting = db::with_store(&db::settings_db::SettingsDb::get, "ti_mock_path").value_or(std::nullopt);
-  return data_dir::root().value_or(data_dir::default_root()) / base::text::trim(setting.value_or(""));
+  return data_dir::folder() / base::text::trim(setting.value_or(""));
 }
 
 }  // namespace

@@ -13,9 +13,7 @@ namespace business::ti_texts {
 using Level = Readiness::Level;
 
 std::string report(const models::ti::VsdmData& data) {
-  const auto day = std::chrono::floor<date::days>(data.queried_at);
-  const base::dates::Time time{std::chrono::floor<std::chrono::minutes>(data.queried_at - day)};
-  return fmt::format(R"(VSDM-Ergebnis (Stand: {} {})
+  return fmt::format(R"(VSDM-Ergebnis (Stand: {})
 
 Versicherten-ID:  {}
 Krankenkasse:     {} (IK: {})
@@ -28,9 +26,9 @@ Kostenträger:     {}
 Pflegegrad:       {}
 Zuzahlungsstatus: {}
 )",
-                     base::dates::shown(base::dates::Date(day)), base::dates::format(time), data.insurance_id,
-                     data.insurance_name, data.insurance_company_id, data.patient_name, data.birth_date, data.status,
-                     data.valid_from, data.valid_until, data.cost_unit, data.care_level, data.deductible);
+                     base::dates::shown(data.queried_at), data.insurance_id, data.insurance_name,
+                     data.insurance_company_id, data.patient_name, data.birth_date, data.status, data.valid_from,
+                     data.valid_until, data.cost_unit, data.care_level, data.deductible);
 }
 
 std::string report(const std::vector<models::ti::EauRecord>& notes) {
