@@ -92,7 +92,7 @@ TEST(Labels, CutAndEscapeByCharacters) {
   NoteField note;
   note.set(std::string(100'000, 'x'));
   EXPECT_EQ(note.typed().size(), 100'000u);
-  EXPECT_EQ(note.view().get_wrap_mode(), Gtk::WrapMode::CHAR) << "as a word it would freeze the form for minutes";
+  EXPECT_EQ(note.view().get_wrap_mode(), Gtk::WrapMode::NONE) << "to wrap it would freeze the form";
 }
 
 TEST(Labels, AreSelectableOutsideButtons) {

@@ -141,13 +141,12 @@ void SearchField::clear() {
 NoteField::NoteField(int lines) {
   constexpr int line_height = 20;
   view_.set_wrap_mode(Gtk::WrapMode::WORD_CHAR);
-  // To wrap a word of 100 kB as a word takes Pango minutes, and what is being edited cannot be cut short.
+  // To wrap a word of 100 kB takes Pango seconds or minutes, and what is being edited cannot be cut short: it scrolls.
   view_.get_buffer()->signal_changed().connect(sigc::track_object(
-      [this] { view_.set_wrap_mode(has_endless_word(typed()) ? Gtk::WrapMode::CHAR : Gtk::WrapMode::WORD_CHAR); },
+      [this] { view_.set_wrap_mode(has_endless_word(typed()) ? Gtk::WrapMode::NONE : Gtk::WrapMode::WORD_CHAR); },
       *this));
   view_.set_accepts_tab(false);
   set_child(view_);
-  set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
   set_min_content_height(lines * line_height + static_cast<int>(Gap::wide));
 }
 
