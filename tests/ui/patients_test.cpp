@@ -262,6 +262,17 @@ TEST_F(PatientsPage, ShowsOnlyATokenThatIsStored) {
   EXPECT_TRUE(screen.shows(token));
 }
 
+TEST_F(PatientsPage, SaysThatTheDatabaseCannotBeOpened) {
+  insert(patient("Klein"));
+  open();
+  setenv("KESTROWANDELIN_DB", (screen.folder.path() / "fort" / "praxis.db").c_str(), 1);
+  screen.click("Klein, Eva");
+  screen.click("Bearbeiten");
+  EXPECT_TRUE(screen.until([&] { return screen.shows("DB-Verbindung fehlgeschlagen: "); }));
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("[FEHLER] Datenbankfehler beim Laden der Patientenliste."));
+}
+
 TEST_F(PatientsPage, SaysThatTheListCannotBeRead) {
   insert(patient("Klein"));
   open();

@@ -37,12 +37,17 @@ class PatientsPage : public Page {
 
   void refill() override {
     const std::string wanted = search_.typed();
-    if (wanted.empty())
-      list_.fill(with_store(&PatientDb::get_all<PatientSummary>), nobody,
-                 "[FEHLER] Fehler beim Laden der Patientenliste.\n");
-    else
-      list_.fill(with_store(&PatientDb::search_by_name<PatientSummary>, wanted), nobody,
-                 "[FEHLER] Fehler bei der Suche.\n");
+    if (!wanted.empty())
+      return list_.fill(with_store(&PatientDb::search_by_name<PatientSummary>, wanted), nobody,
+                        "[FEHLER] Fehler bei der Suche.\n");
+    bool opened = false;
+    auto everybody = with_store<PatientDb>([&](const PatientDb& patients) {
+      opened = true;
+      return patients.get_all<PatientSummary>();
+    });
+    list_.fill(std::move(everybody), nobody,
+               opened ? "[FEHLER] Fehler beim Laden der Patientenliste.\n"
+                      : "[FEHLER] Datenbankfehler beim Laden der Patientenliste.\n");
   }
 
  private:
@@ -87,11 +92,16 @@ class PatientsPage : public Page {
   }
 
   void edit(const PatientSummary& shown) {
-    const auto patient = with_store(&PatientDb::get_by_id, shown.id);
+    bool opened = false;
+    const auto patient = with_store<PatientDb>([&](const PatientDb& patients) {
+      opened = true;
+      return patients.get_by_id(shown.id);
+    });
     if (patient && *patient) return open_dialog(*patient);
     const std::string failure =
         patient ? fmt::format("Patient mit ID {} nicht gefunden", shown.id)
-                : fmt::format("Fehler beim Laden von Patient {}: {}", shown.id, patient.error().text);
+        : opened ? fmt::format("Fehler beim Laden von Patient {}: {}", shown.id, patient.error().text)
+                : "DB-Verbindung fehlgeschlagen: " + patient.error().text;
     fmt::print(stderr, "{}\n", failure);
     show_message(this, failure);
     refill();
