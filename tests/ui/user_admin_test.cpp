@@ -87,6 +87,14 @@ TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
   EXPECT_TRUE(screen.shows("Gäste (gast)"));
 }
 
+TEST_F(UserAdmin, KeepsWhatWasSwitchedWhenThePasswordIsRemoved) {
+  screen.click("Bearbeiten", 2);  // gast
+  screen.click("Sync erlaubt:");
+  screen.click("Passwort entfernen (Login ohne Passwort)");
+  screen.click("Speichern");
+  EXPECT_FALSE(user("gast").sync_enabled);
+}
+
 TEST_F(UserAdmin, TakesNoRoleAwayWhereTheRolesCannotBeRead) {
   screen.folder.database().exec("UPDATE roles SET description = x'00' WHERE name = 'leitung'");
   screen.click("Bearbeiten", 2);  // gast

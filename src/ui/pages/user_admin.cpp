@@ -129,7 +129,11 @@ class EditForm : public AccountForm {
     show_written(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
   }
   void clear_token() { show_written(with_store(&UserDb::clear_sync_token, user_.id)); }
-  void clear_password() { show_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt"); }
+  void clear_password() {
+    const bool sync = sync_.value();  // which may not be stored yet
+    show_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt");
+    sync_.set(sync);
+  }
   void copy_token() {
     if (user_.sync_token) get_clipboard()->set_text(*user_.sync_token);
   }
