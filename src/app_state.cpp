@@ -46,7 +46,7 @@ base::Result<AppState> AppState::open(const std::filesystem::path& file) {
   return state;
 }
 
-void AppState::init_theme(const std::filesystem::path& file) const { cells_->theme.emplace(file); }
+void AppState::init_theme() const { cells_->theme.emplace(); }
 
 void AppState::set_window(Gtk::Window& window) const { cells_->window = window; }
 Gtk::Window* AppState::get_window() const { return cells_->window.get(); }

@@ -40,7 +40,7 @@ class AppState {
   // Opens the database for the day, and seeds roles and accounts.
   static base::Result<AppState> open(const std::filesystem::path& file = data_dir::db_path());
 
-  void init_theme(const std::filesystem::path& file) const;
+  void init_theme() const;
   // One piece of work on the theme manager, which `init_theme` made.
   template <class Work>
   decltype(auto) with_theme(Work&& work) const {

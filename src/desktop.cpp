@@ -182,15 +182,14 @@ int run(int argc, char** argv) {
   const auto app = Gtk::Application::create(application_id, Gio::Application::Flags::NON_UNIQUE);
   accept_arguments(app);
 
-  const fs::path database = data_dir::db_path();
   std::optional<fs::path> damaged;
-  const AppState state = open_or_recover(database, damaged);
+  const AppState state = open_or_recover(data_dir::db_path(), damaged);
   strip_leftover_demo_rows();
   if (!screen) return 1;
   state.set_app(app);
-  app->signal_activate().connect([state, database, damaged] {
+  app->signal_activate().connect([state, damaged] {
     ui::theme::install_base_stylesheet();
-    state.init_theme(database);
+    state.init_theme();
     ui::app_window::start_app(state.get_app(), state);
     if (damaged) tell_of_damage(state.get_app()->get_active_window(), *damaged);
   });

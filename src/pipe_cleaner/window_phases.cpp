@@ -141,7 +141,7 @@ void walk_as(const User& user, Report& report, const AppState& state) {
   // Else each page would have to slide in before the next.
   Gtk::Settings::get_default()->property_gtk_enable_animations() = false;
   ui::theme::install_base_stylesheet();
-  state.init_theme(data_dir::db_path());
+  state.init_theme();
   state.set_current_user(user);
   Criticals::listen();
   ui::app_window::build_ui(app, state);

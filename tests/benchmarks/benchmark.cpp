@@ -130,7 +130,7 @@ int main(int count, char** words) {
 
   screen.state = base::take(app_state::AppState::open());
   screen.state.set_app(screen.app);
-  screen.state.init_theme(data_dir::db_path());
+  screen.state.init_theme();
   screen.log_in("admin");
   held("main window", [&] {
     ui::app_window::build_ui(screen.app, screen.state);

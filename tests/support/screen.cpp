@@ -127,7 +127,7 @@ Screen::Screen() : app(registered_application()), state(*app_state::AppState::op
   unsetenv("KX_RENDEZVOUS_SERVER");  // else the payers that a test saves would reach real installations
   state.set_app(app);
   ui::theme::install_base_stylesheet();
-  state.init_theme(data_dir::db_path());
+  state.init_theme();
 }
 
 Screen::~Screen() {

@@ -32,11 +32,11 @@ TEST(Theme, IsRememberedAndDarkAtFirst) {
   window.present();
   screen.settle();
   EXPECT_EQ(used_up.get_style_context()->get_color(), Gdk::RGBA("#ef5350"));
-  screen.state.with_theme([](auto& theme) { theme.set_theme(false, data_dir::db_path()); });
+  screen.state.with_theme([](auto& theme) { theme.set_theme(false); });
   screen.settle();
   EXPECT_EQ(used_up.get_style_context()->get_color(), Gdk::RGBA("#e01b24"));
 
-  screen.state.init_theme(data_dir::db_path());
+  screen.state.init_theme();
   EXPECT_FALSE(dark());
   EXPECT_FALSE(Gtk::Settings::get_default()->property_gtk_application_prefer_dark_theme());
 }
@@ -104,7 +104,7 @@ TEST(Theme, TextStandsOutFromItsGround) {
   window.present();
 
   for (const bool dark : {true, false}) {
-    screen.state.with_theme([&](auto& theme) { theme.set_theme(dark, data_dir::db_path()); });
+    screen.state.with_theme([&](auto& theme) { theme.set_theme(dark); });
     screen.settle();
     for (const char* ground : {"page", "panel"})
       for (Gtk::Widget* text = page.get_first_child(); text; text = text->get_next_sibling())

@@ -6,7 +6,10 @@
 #include <fmt/format.h>
 
 #include "db/settings_db.h"
+#include "db/with_store.h"
 #include "ui/look/styles.h"
+
+using db::settings_db::SettingsDb;
 
 namespace ui::theme {
 namespace {
@@ -64,18 +67,16 @@ void install_base_stylesheet() {
   if (const auto settings = Gtk::Settings::get_default()) settings->property_gtk_label_select_on_focus() = false;
 }
 
-ThemeManager::ThemeManager(const std::filesystem::path& database) {
+ThemeManager::ThemeManager() {
   add_to_display(provider_);
-  const auto stored =
-      db::settings_db::SettingsDb::open(database).and_then([](auto&& store) { return store.get("ui_theme"); });
+  const auto stored = db::with_store(&SettingsDb::get, "ui_theme");
   show(!stored || *stored != "light");
 }
 
-void ThemeManager::set_theme(bool dark, const std::filesystem::path& database) {
+void ThemeManager::set_theme(bool dark) {
   show(dark);
   // Whatever becomes of the choice, the look has changed.
-  if (auto store = db::settings_db::SettingsDb::open(database))
-    static_cast<void>(store->set("ui_theme", dark ? "wandelin" : "light"));
+  static_cast<void>(db::with_store(&SettingsDb::set, "ui_theme", dark ? "wandelin" : "light"));
 }
 
 void ThemeManager::show(bool dark) {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <string>
 
 #include <gtkmm.h>
@@ -21,11 +20,11 @@ std::string legible(const std::string& color);
 class ThemeManager {
  public:
   // Shows the look that was chosen last; the dark one where none was.
-  explicit ThemeManager(const std::filesystem::path& database);
+  ThemeManager();
 
   bool current() const { return dark_; }  // true: the dark look
   // Changes every open window at once and remembers the choice.
-  void set_theme(bool dark, const std::filesystem::path& database);
+  void set_theme(bool dark);
 
  private:
   void show(bool dark);

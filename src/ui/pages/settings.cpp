@@ -122,8 +122,10 @@ class SettingsPage : public Page {
 
   Result<> load() {
     return attempt([&] {
-      const SettingsDb settings = take(SettingsDb::open());
-      for (const auto& [key, field] : fields_) field->set(take(settings.get(key)).value_or(""));
+      take(with_store<SettingsDb>([this](const SettingsDb& settings) {
+        for (const auto& [key, field] : fields_) field->set(take(settings.get(key)).value_or(""));
+        return Result<>();
+      }));
       const auto single_user = take(with_store(&ConfigDb::get, single_user_key));
       single_user_.set(single_user == "true" || single_user == "1");
     });

@@ -101,7 +101,7 @@ class SidebarConfigPage : public Page {
   }
 
   void change_theme() {
-    state_.with_theme([&](auto& theme) { theme.set_theme(dark_.value(), data_dir::db_path()); });
+    state_.with_theme([&](auto& theme) { theme.set_theme(dark_.value()); });
   }
 
   void change_entry(const std::string& key) {

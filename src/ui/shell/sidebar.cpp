@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "db/config_db.h"
+#include "db/with_store.h"
 #include "ui/kit/hover.h"
 #include "ui/kit/images.h"
 #include "ui/look/drawings.h"
@@ -17,6 +18,7 @@
 #include "ui/shell/pages.h"
 
 using app_state::AppState;
+using db::config_db::ConfigDb;
 
 namespace ui::sidebar {
 namespace {
@@ -265,9 +267,13 @@ void connect(const Entries& entries, const AppState& state, Gtk::Widget& sidebar
     if (entries.contains(menu_key))
       entries.at(menu_key)->signal_clicked().connect([state, &page] { state.navigate(page.key); });
   }
-  const auto config = db::config_db::ConfigDb::open();
-  for (const auto& [menu_key, button] : entries)
-    show(entries, state, menu_key, !config || config->is_sidebar_visible(menu_key));
+  const auto follow = [&](const ConfigDb& config) {
+    for (const auto& [menu_key, button] : entries) show(entries, state, menu_key, config.is_sidebar_visible(menu_key));
+    return base::Result<>();
+  };
+  // A configuration that cannot be opened hides no page.
+  if (!db::with_store<ConfigDb>(follow))
+    for (const auto& [menu_key, button] : entries) show(entries, state, menu_key, true);
   state.signal_menu_changed().connect(sigc::track_object(
       [entries, state](const std::string& menu_key, bool on) { show(entries, state, menu_key, on); }, sidebar));
 }

@@ -99,9 +99,9 @@ class PatientsPage : public Page {
     });
     if (patient && *patient) return open_dialog(*patient);
     const std::string failure =
-        patient ? fmt::format("Patient mit ID {} nicht gefunden", shown.id)
+        patient  ? fmt::format("Patient mit ID {} nicht gefunden", shown.id)
         : opened ? fmt::format("Fehler beim Laden von Patient {}: {}", shown.id, patient.error().text)
-                : "DB-Verbindung fehlgeschlagen: " + patient.error().text;
+                 : "DB-Verbindung fehlgeschlagen: " + patient.error().text;
     fmt::print(stderr, "{}\n", failure);
     show_message(this, failure);
     refill();
