@@ -35,9 +35,9 @@ class MedicationPlan : public testing::Test {
   }
 
   // "x" for a dose given and "-" for an open one, a blank after each medicine.
-  static std::string marks(base::dates::Date day) {
+  static std::string marks(base::dates::DateTime now) {
     std::string text;
-    for (const SheetRow& row : take(sheet_of(1, day))) {
+    for (const SheetRow& row : take(sheet_of(1, now))) {
       for (const bool given : row.given) text += given ? 'x' : '-';
       text += ' ';
     }
@@ -112,11 +112,27 @@ TEST_F(MedicationPlan, ADoseMarksItsOwnSlotOnItsOwnDay) {
   database.exec(R"(UPDATE medication_administrations SET administered_at = '2024-02-01 18:00:00';
     INSERT INTO medication_administrations (medication_id, patient_id, administered_at, administered_by, status, notes)
     VALUES (2, 1, '2024-02-01 08:00:00', '', 'Refused', 'Morgens'), (3, 1, '2024-02-01 08:00:00', '', 'Given', NULL))");
-  EXPECT_EQ(marks(today), "--x- ---- xxxx ");
-  EXPECT_EQ(marks(2024_y / 2 / 2), "---- ---- ---- ");
+  EXPECT_EQ(marks(at("19:00")), "--x- ---- xxxx ");
+  EXPECT_EQ(marks(in_days(1)), "---- ---- ---- ");
 
   database.exec("UPDATE medication_administrations SET administered_by = x'00'");
-  EXPECT_FALSE(sheet_of(1, today));
+  EXPECT_FALSE(sheet_of(1, at("19:00")));
+}
+
+TEST_F(MedicationPlan, TheNightsDoseIsGivenOnceOnEitherSideOfMidnight) {
+  using std::chrono::days;
+  take(give(add({.patient_id = 1, .name = "früh"}), 3, "Anna"));
+  take(give(add({.patient_id = 1, .name = "spät"}), 3, "Anna"));
+  database.exec(R"(UPDATE medication_administrations
+    SET administered_at = iif(id = 1, '2024-01-31 23:50:00', '2024-02-01 00:30:00'))");
+  EXPECT_EQ(marks(at("05:59")), "---x ---x ");
+  EXPECT_EQ(marks(at("06:00")), "---- ---- ");
+  EXPECT_EQ(marks(at("22:00")), "---- ---- ");
+  EXPECT_EQ(marks(at("00:30") + days(1)), "---- ---- ");
+
+  EXPECT_TRUE(has_turned(at("23:59") - days(1), at("00:00")));
+  EXPECT_TRUE(has_turned(at("05:59"), at("06:00")));
+  EXPECT_FALSE(has_turned(at("06:00"), at("23:59")));
 }
 
 TEST_F(MedicationPlan, TheSheetSaysWhatIsNotValidToday) {
@@ -125,7 +141,7 @@ TEST_F(MedicationPlan, TheSheetSaysWhatIsNotValidToday) {
   add({.patient_id = 1, .name = "C", .start_date = in_days(1)});
   add({.patient_id = 1, .name = "D", .start_date = in_days(1), .end_date = in_days(7)});
   std::vector<std::string> descriptions;
-  for (const SheetRow& row : take(sheet_of(1, today))) descriptions.push_back(row.description);
+  for (const SheetRow& row : take(sheet_of(1, at("19:00")))) descriptions.push_back(row.description);
   EXPECT_EQ(descriptions, (std::vector<std::string>{"A (5 mg)", "B · oral  [bis 31.01.2024]", "C ()  [nicht aktiv]",
                                                     "D ()  [bis 08.02.2024]  [nicht aktiv]"}));
 }

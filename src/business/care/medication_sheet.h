@@ -30,8 +30,12 @@ struct SheetRow {
   std::array<bool, day_slots.size()> given{};
 };
 
-// Fails as a whole where the doses cannot be read: an open slot would ask for a second dose.
-base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, base::dates::Date day);
+// The sheet as it stands at that time. The night does not end at midnight, but when the morning slot begins: its dose
+// is given once, before midnight or after. Fails as a whole where the doses cannot be read: an open slot would ask for
+// a second dose.
+base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, base::dates::DateTime now);
+// Whether slots have opened again in between: those of the day at midnight, that of the night in the morning.
+bool has_turned(base::dates::DateTime earlier, base::dates::DateTime later);
 
 // Records that the dose of that slot has been given just now.
 base::Result<> give(const models::medication::Medication& medication, std::size_t slot, const std::string& given_by);

@@ -49,12 +49,12 @@ class MedicationPage : public Page {
 
  private:
   void refresh_medication_sheet() {
-    day_ = base::dates::today();
+    drawn_at_ = base::dates::now();
     // Left in its card, the keyboard would land on the first open dose, and a second key press would tick that.
     if (gtk_widget_get_focus_child(GTK_WIDGET(sheet_.gobj()))) sheet_.grab_focus();
     if (!patient_.patient())
       return sheet_.show_notice("Bitte wählen Sie einen Patienten aus, um den Medikationsplan anzuzeigen.");
-    sheet_.fill(business::medication_sheet::sheet_of(*patient_.patient(), day_),
+    sheet_.fill(business::medication_sheet::sheet_of(*patient_.patient(), drawn_at_),
                 "Keine Medikamente für diesen Patienten hinterlegt.");
     titles_.set_visible(!sheet_.records().empty());
   }
@@ -81,7 +81,7 @@ class MedicationPage : public Page {
 
   // On a screen that stayed on overnight, yesterday's ticks must not pass for today's.
   bool follow_the_day() {
-    if (get_mapped() && day_ != base::dates::today()) refresh_medication_sheet();
+    if (get_mapped() && business::medication_sheet::has_turned(drawn_at_, base::dates::now())) refresh_medication_sheet();
     return true;
   }
 
@@ -119,7 +119,7 @@ class MedicationPage : public Page {
   Glib::RefPtr<Gtk::SizeGroup> slot_width_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
   Gtk::Box& titles_ = row({});
   CardList<SheetRow> sheet_{on(&MedicationPage::card)};
-  base::dates::Date day_{};
+  base::dates::DateTime drawn_at_;
 };
 
 }  // namespace
