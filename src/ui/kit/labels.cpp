@@ -75,10 +75,11 @@ void grab_focus_on_click(Gtk::Entry& entry) {
 }
 
 Gtk::Button& once_per_double_click(Gtk::Button& button) {
-  const auto is_second_press = +[](GtkEventController* events, GdkEvent* event, gpointer) -> gboolean {
+  const auto is_second_press = +[](GtkEventController*, GdkEvent* event, gpointer) -> gboolean {
     if (gdk_event_get_event_type(event) != GDK_BUTTON_PRESS) return false;
-    const guint32 now = gdk_event_get_time(event), last = GPOINTER_TO_UINT(g_object_get_data(G_OBJECT(events), "last"));
-    g_object_set_data(G_OBJECT(events), "last", GUINT_TO_POINTER(now));
+    // Of all such buttons: where the first press removed a row, the second lands on the button of the next.
+    static guint32 pressed_at = 0;
+    const guint32 now = gdk_event_get_time(event), last = std::exchange(pressed_at, now);
     return std::cmp_less(now - last, Gtk::Settings::get_default()->property_gtk_double_click_time().get_value());
   };
   // A gesture could not keep the press from the button's own.
