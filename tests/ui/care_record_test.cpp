@@ -157,6 +157,7 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   screen.type("Aufgenommen von", "Ute");
   save_at_second_try("vital_signs");
   EXPECT_TRUE(screen.shows("Messung gespeichert. Auffälligkeiten:\nFieber: 38.5 °C"));
+  EXPECT_TRUE(dynamic_cast<Gtk::Editable*>(screen.windows().front()->get_focus())) << "a second Enter stores nothing";
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Alle Werte im Normalbereich."));
   EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s', quote(heart_rate), quote(temperature), pain_level, "

@@ -122,6 +122,8 @@ class VitalSignsPage : public Page {
     if (const auto alerts = reading->abnormal_alerts(); !alerts.empty()) raise_alarm(*patient, alerts);
     for (SpinField* field : fields()) field->set(0);
     notes_.set("");
+    // Left on the button, a second key press would store an empty reading, and its all-clear would replace the alarm.
+    systolic_.grab_focus();
     show_history();
     history_.scroll_to_top();
   }
