@@ -3,6 +3,7 @@
 #include <sqlite3.h>
 
 #include "base/text.h"
+#include "db/rows.h"
 
 namespace db::medication_db {
 namespace {
@@ -96,14 +97,9 @@ Result<int> MedicationDb::remove(std::int64_t id) {
 
 Result<std::vector<Medication>> MedicationDb::get_by_patient(std::int64_t patient_id) const {
   return attempt([&] {
-    SQLite::Statement rows =
-        query(*connection_,
-              "SELECT " + columns() +
-                  " FROM medications m WHERE patient_id = ?1 ORDER BY COALESCE(scheduled_time, timing), name",
-              patient_id);
-    std::vector<Medication> plan;
-    while (rows.executeStep()) plan.push_back(row_to_medication(rows));
-    return plan;
+    const std::string sql = "SELECT " + columns() +
+                            " FROM medications m WHERE patient_id = ?1 ORDER BY COALESCE(scheduled_time, timing), name";
+    return read_rows(query(*connection_, sql, patient_id), row_to_medication);
   });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "db/rows.h"
 
 namespace db::prescription_db {
 namespace {
@@ -34,13 +35,9 @@ Prescription map_row(const SQLite::Statement& row) {
 
 template <class... Values>
 std::vector<Prescription> select(SQLite::Database& connection, const std::string& condition, const Values&... values) {
-  SQLite::Statement rows = query(connection,
-                                 "SELECT " + base::text::join(columns_of<Prescription>(), ", ") +
-                                     " FROM prescriptions " + condition + " ORDER BY valid_until",
-                                 values...);
-  std::vector<Prescription> prescriptions;
-  while (rows.executeStep()) prescriptions.push_back(map_row(rows));
-  return prescriptions;
+  const std::string sql = "SELECT " + base::text::join(columns_of<Prescription>(), ", ") + " FROM prescriptions " +
+                          condition + " ORDER BY valid_until";
+  return read_rows(query(connection, sql, values...), map_row);
 }
 
 }  // namespace

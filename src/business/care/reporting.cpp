@@ -212,16 +212,15 @@ Result<GeneratedReport> ReportEngine::export_to_data_folder(const ReportData& re
   std::string stem = base::files::name_from(report.title);
   std::ranges::transform(stem, stem.begin(), g_ascii_tolower);
   const std::string name = fmt::format("{}_{}.{}", stem, base::dates::stamp(now), base::enums::row_of(format).code);
-  return export_to_file(report, format, data_dir::root().value_or(data_dir::default_root()) / name)
-      .map([&](std::int64_t size) {
-        return GeneratedReport{.report_type = report.title,
-                               .format = base::enums::row_of(format).label,
-                               .params_json = fmt::format(R"({{"title": "{}"}})", report.title),
-                               .file_path = name,
-                               .file_size = size,
-                               .row_count = std::ssize(report.rows),
-                               .created_at = now};
-      });
+  return export_to_file(report, format, data_dir::folder() / name).map([&](std::int64_t size) {
+    return GeneratedReport{.report_type = report.title,
+                           .format = base::enums::row_of(format).label,
+                           .params_json = fmt::format(R"({{"title": "{}"}})", report.title),
+                           .file_path = name,
+                           .file_size = size,
+                           .row_count = std::ssize(report.rows),
+                           .created_at = now};
+  });
 }
 
 std::string preview_text(const ReportData& report, std::size_t most_rows) {

@@ -7,6 +7,7 @@
 #include "business/care/reporting.h"
 #include "db/report_db.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/latest.h"
 #include "ui/shared/patient_drop_down.h"
 
 using namespace ui::kit;
@@ -18,10 +19,6 @@ using ui::patient_drop_down::PatientDropDown;
 
 namespace ui::report_admin {
 namespace {
-
-std::string listed_name(const db::patient_db::PatientName& patient) {
-  return fmt::format("{} {} (#{})", patient.first_name, patient.last_name, patient.id);
-}
 
 class GeneratorTab : public View {
  public:
@@ -122,7 +119,7 @@ class GeneratorTab : public View {
   Choice<ReportType> type_{choices_of<ReportType>()};
   Choice<ReportFormat> format_{choices_of<ReportFormat>()};
   DateField from_{"JJJJ-MM-TT", DateForm::iso}, to_{"JJJJ-MM-TT", DateForm::iso};
-  PatientDropDown patient_{{"Alle Patienten", listed_name}};
+  PatientDropDown patient_{{"Alle Patienten", patient_drop_down::with_number}};
   Button generate_{"Bericht generieren", on(&GeneratorTab::generate)};
   Button export_{"Exportieren", on(&GeneratorTab::export_report)};
   StatusLine status_;
@@ -156,7 +153,7 @@ class CareReportForm : public FormWindow {
   }
 
   CareReport report_;
-  PatientDropDown patient_{{"(bitte wählen)", listed_name}};
+  PatientDropDown patient_{{"(bitte wählen)", patient_drop_down::with_number}};
   TextField date_{"JJJJ-MM-TT"};
   Choice<std::string> category_{choices_of({categories.begin(), categories.end()})};
   NoteField text_{7};
@@ -171,13 +168,13 @@ class CareReportsTab : public View {
 
   // Everybody's reports of all years are too many for the main thread.
   void refill() override {
-    background::run(
-        *this, [] { return with_store(&ReportDb::get_all); }, on(&CareReportsTab::show_read, ++readings_));
+    reading_.run(
+        *this, [] { return with_store(&ReportDb::get_all); }, on(&CareReportsTab::show_read));
   }
 
  private:
-  void show_read(int reading, Result<std::vector<CareReport>> reports) {
-    if (reading == readings_) reports_.fill(std::move(reports), "Keine Pflegeberichte vorhanden.", "Datenbankfehler: ");
+  void show_read(Result<std::vector<CareReport>> reports) {
+    reports_.fill(std::move(reports), "Keine Pflegeberichte vorhanden.", "Datenbankfehler: ");
   }
 
   Item card(const CareReport& report) {
@@ -201,7 +198,7 @@ class CareReportsTab : public View {
     refill();
   }
 
-  int readings_ = 0;  // only the last one that was begun is shown
+  background::Latest reading_;
   CardList<CareReport> reports_{on(&CareReportsTab::card)};
 };
 

@@ -13,12 +13,6 @@ using namespace kit;
 using db::task_db::TaskDb;
 using models::task::high, models::task::low, models::task::normal, models::task::Task;
 
-const std::string waste_bin =
-    icons::svg(R"(<path d="M5 7h14l-1 13a2 2 0 0 1-2 2H8a2 2 0 0 1-2-2z" fill="currentColor"/>)"
-               R"(<rect x="9" y="4" width="6" height="3" rx="1" fill="currentColor"/>)"
-               R"(<path d="M4 7h16" stroke="currentColor" stroke-width="2" stroke-linecap="round"/>)"
-               R"(<path d="M10 11v6M14 11v6" stroke="#fff" stroke-width="1.6" stroke-linecap="round"/>)");
-
 // The four columns, for the titles and for each task.
 Gtk::Box& columns(const char* css_class, const std::array<std::string, 4>& texts) {
   constexpr int widths[] = {14, 12, 50, 26};
@@ -83,7 +77,7 @@ class TasksPage : public Page {
     return row(
         {wide(lines),
          icon_button(drawings::tick, "Als erledigt markieren", on(&TasksPage::change, &TaskDb::complete, task.id)),
-         icon_button(waste_bin, "Aufgabe löschen", on(&TasksPage::change, &TaskDb::remove, task.id))},
+         icon_button(drawings::waste_bin, "Aufgabe löschen", on(&TasksPage::change, &TaskDb::remove, task.id))},
         Gap::tight);
   }
 

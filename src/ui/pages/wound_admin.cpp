@@ -125,10 +125,6 @@ class WoundForm : public FormWindow {
   NoteField photo_description_{2}, assessment_{3}, treatment_{3}, progress_{3};
 };
 
-std::string listed_name(const db::patient_db::PatientName& patient) {
-  return fmt::format("{} {} (ID: {})", patient.last_name, patient.first_name, patient.id);
-}
-
 class WoundPage : public Page {
  public:
   explicit WoundPage(const AppState& state)
@@ -184,7 +180,7 @@ class WoundPage : public Page {
   }
 
   AppState state_;
-  patient_drop_down::PatientDropDown patient_{{.name = listed_name}};
+  patient_drop_down::PatientDropDown patient_{{.name = patient_drop_down::with_id}};
   CardList<WoundRecord> wounds_{on(&WoundPage::card)};
 };
 

@@ -1,10 +1,20 @@
 #include "ui/shared/patient_drop_down.h"
 
+#include <fmt/format.h>
+
 #include "db/with_store.h"
 
 using db::patient_db::PatientDb;
 
 namespace ui::patient_drop_down {
+
+std::string with_id(const db::patient_db::PatientName& patient) {
+  return fmt::format("{} {} (ID: {})", patient.last_name, patient.first_name, patient.id);
+}
+
+std::string with_number(const db::patient_db::PatientName& patient) {
+  return fmt::format("{} {} (#{})", patient.first_name, patient.last_name, patient.id);
+}
 
 base::Result<> PatientDropDown::refill() {
   const auto patients = db::with_store(&PatientDb::names, "");

@@ -11,6 +11,10 @@
 
 namespace ui::patient_drop_down {
 
+// Names that tell namesakes apart: "Klein Eva (ID: 7)" and "Eva Klein (#7)".
+std::string with_id(const db::patient_db::PatientName& patient);
+std::string with_number(const db::patient_db::PatientName& patient);
+
 struct Options {
   std::string nobody = {};                                                   // a first entry, such as "Alle Patienten"
   std::function<std::string(const db::patient_db::PatientName&)> name = {};  // "Eva Klein", where it is empty

@@ -4,6 +4,7 @@
 
 #include "business/billing/budget.h"
 #include "models/billing_category.h"
+#include "ui/kit/latest.h"
 #include "ui/pages/budget_monitor/dialogs.h"
 
 namespace ui::budget_monitor {
@@ -74,15 +75,14 @@ class BudgetTab : public View {
 
   // A large practice has ten thousand of them.
   void refill() override {
-    background::run(
+    reading_.run(
         *this,
         [year = *year_.chosen(), category = category_] { return BudgetEngine::get_budgets_of_year(year, category); },
-        on(&BudgetTab::show_budgets, ++requests_));
+        on(&BudgetTab::show_budgets));
   }
 
  private:
-  void show_budgets(int request, Result<std::vector<Budget>> budgets) {
-    if (request != requests_) return;
+  void show_budgets(Result<std::vector<Budget>> budgets) {
     budgets_.fill(std::move(budgets),
                   "Keine Budgets vorhanden. Buchen Sie zunächst Verordnungen oder generieren Sie Rechnungen.", {});
     overview_.set(overview_of(budgets_.records()));
@@ -94,7 +94,7 @@ class BudgetTab : public View {
 
   const Choice<int>& year_;
   const std::optional<std::string> category_;
-  int requests_ = 0;
+  background::Latest reading_;
   Label overview_;
   RecordList<Budget> budgets_;
 };

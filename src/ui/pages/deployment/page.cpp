@@ -5,6 +5,7 @@
 #include "db/staff_db.h"
 #include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/latest.h"
 #include "ui/pages/deployment/dialogs.h"
 
 namespace ui::deployment {
@@ -90,13 +91,12 @@ class DeploymentPage : public Page {
     if (only_today_.chosen() == true) wanted.day = base::dates::today();
     if (const std::string name = member_.chosen().value_or(""); name != "" && name != "Alle") wanted.staff_name = name;
     if (day) awaited_day_ = base::dates::format(*day);
-    background::run(
+    reading_.run(
         *this, [wanted, first = awaited_day_.value_or(day_in_sight_)] { return Listing::load(wanted, first); },
-        on(&DeploymentPage::show_listing, ++newest_reading_));
+        on(&DeploymentPage::show_listing));
   }
 
-  void show_listing(int reading, const Result<Listing>& loaded) {
-    if (reading != newest_reading_) return;
+  void show_listing(const Result<Listing>& loaded) {
     const auto day = std::exchange(awaited_day_, std::nullopt);
     listing_ = loaded.value_or(Listing());
     const auto& count = listing_.overview();
@@ -177,7 +177,7 @@ class DeploymentPage : public Page {
                                             "ispf-col-header")}),
                                 "card-titles");
   Listing listing_;
-  int newest_reading_ = 0;
+  background::Latest reading_;
   std::optional<std::string> awaited_day_;
   std::string day_in_sight_;
   CountedCards lines_{on(&DeploymentPage::card)};

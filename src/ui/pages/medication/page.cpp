@@ -21,10 +21,6 @@ namespace {
 // Neither a strength nor a "nicht bei …" may be cut off.
 const Columns plan_columns{{"Medikament", 43}, {"Gepl. Zeit", 22}};
 
-std::string with_id(const db::patient_db::PatientName& patient) {
-  return fmt::format("{} {} (ID: {})", patient.last_name, patient.first_name, patient.id);
-}
-
 class MedicationPage : public Page {
  public:
   explicit MedicationPage(const AppState& state)
@@ -81,7 +77,8 @@ class MedicationPage : public Page {
 
   // On a screen that stayed on overnight, yesterday's ticks must not pass for today's.
   bool follow_the_day() {
-    if (get_mapped() && business::medication_sheet::has_turned(drawn_at_, base::dates::now())) refresh_medication_sheet();
+    if (get_mapped() && business::medication_sheet::has_turned(drawn_at_, base::dates::now()))
+      refresh_medication_sheet();
     return true;
   }
 
@@ -115,7 +112,7 @@ class MedicationPage : public Page {
   }
 
   AppState state_;
-  patient_drop_down::PatientDropDown patient_{{"(bitte wählen)", with_id}};
+  patient_drop_down::PatientDropDown patient_{{"(bitte wählen)", patient_drop_down::with_id}};
   Glib::RefPtr<Gtk::SizeGroup> slot_width_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
   Gtk::Box& titles_ = row({});
   CardList<SheetRow> sheet_{on(&MedicationPage::card)};

@@ -3,6 +3,7 @@
 #include "business/care/prescriptions.h"
 #include "db/prescription_db.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/latest.h"
 #include "ui/pages/prescriptions/dialogs.h"
 
 using namespace ui::kit;
@@ -73,15 +74,14 @@ class PrescriptionsPage : public Page {
   void refill() override { refresh_prescription_list(""); }
 
  private:
-  // The register of a few years takes too long for the main thread. Of two readings, the later one counts.
+  // The register of a few years takes too long for the main thread.
   void refresh_prescription_list(const std::string& search, std::int64_t changed = 0) {
-    background::run(
+    reading_.run(
         *this, [search] { return business::prescriptions::read_register(search, base::dates::today()); },
-        on(&PrescriptionsPage::show_register, ++readings_, changed));
+        on(&PrescriptionsPage::show_register, changed));
   }
 
-  void show_register(int reading, std::int64_t changed, Result<business::prescriptions::Register> found) {
-    if (reading != readings_) return;
+  void show_register(std::int64_t changed, Result<business::prescriptions::Register> found) {
     overdue_.clear();
     expiring_.clear();
     if (!found) return list_.show_failure("Fehler: " + found.error().text);
@@ -177,7 +177,7 @@ class PrescriptionsPage : public Page {
   Button scan_{"Rezept scannen", on(&PrescriptionsPage::begin_scan)};
   StatusLine overdue_, expiring_, status_;
   RecordList<Line> list_;
-  int readings_ = 0;
+  background::Latest reading_;
 };
 
 }  // namespace

@@ -7,10 +7,6 @@ namespace {
 
 using namespace ui::kit;
 
-std::string with_number(const db::patient_db::PatientName& patient) {
-  return fmt::format("{} {} (#{})", patient.first_name, patient.last_name, patient.id);
-}
-
 // Asks one thing about a patient, and prints the answer.
 class QueryTab : public Tab {
  public:
@@ -37,7 +33,7 @@ class QueryTab : public Tab {
   void print(const Result<std::string>& answer) { output_.set(answer ? *answer : "Fehler:\n" + answer.error().text); }
 
   Query query_;
-  patient_drop_down::PatientDropDown patients_{{"(bitte wählen)", with_number}};
+  patient_drop_down::PatientDropDown patients_{{"(bitte wählen)", patient_drop_down::with_number}};
   Button ask_;
   Output output_;
 };
