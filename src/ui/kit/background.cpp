@@ -32,14 +32,16 @@ bool is_open(Gtk::Widget& owner) {
 void show_busy(const Busy& busy, Job& job) {
   for (const kit::Item& item : busy.locked) {
     Gtk::Widget& widget = *item.widget;
-    const bool had_keyboard = widget.is_focus();
+    Gtk::Widget* focus = widget.get_root() ? widget.get_root()->get_focus() : nullptr;
     widget.set_sensitive(false);
-    job.ended.connect(sigc::track_object(
-        [&widget, had_keyboard] {
-          widget.set_sensitive();
-          if (had_keyboard && widget.get_root() && !widget.get_root()->get_focus()) widget.grab_focus();
-        },
-        widget));
+    job.ended.connect(sigc::track_object([&widget] { widget.set_sensitive(); }, widget));
+    // What is locked loses the keyboard, also a button in a locked row.
+    if (focus && (focus == &widget || focus->is_ancestor(widget)))
+      job.ended.connect(sigc::track_object(
+          [focus] {
+            if (focus->get_root() && !focus->get_root()->get_focus()) focus->grab_focus();
+          },
+          *focus));
   }
   if (!busy.progress.empty()) job.progressed.connect(busy.progress);
   if (!busy.status) return;

@@ -6,6 +6,7 @@
 #include <sqlite3.h>
 
 #include "ui/kit/fields.h"
+#include "ui/kit/keyboard.h"
 
 using namespace ui::kit;
 
@@ -56,6 +57,22 @@ void accept_on_enter(Gtk::Widget& widget) {
   for (Gtk::Widget* child = widget.get_first_child(); child; child = child->get_next_sibling()) accept_on_enter(*child);
 }
 
+// False where the last page is in front already.
+bool turn_page(Gtk::Stack& pages) {
+  Gtk::Widget* next = pages.get_visible_child()->get_next_sibling();
+  if (next) pages.set_visible_child(*next);
+  return next != nullptr;
+}
+
+// Control+Shift+I would open GTK's inspector, in which anybody can show what is hidden and unlock what is locked.
+void keep_inspector_shut(Gtk::Window& window) {
+  const auto refuse = +[](GtkWindow* asked, gboolean, gpointer) -> gboolean {
+    g_signal_stop_emission_by_name(asked, "enable-debugging");
+    return true;
+  };
+  g_signal_connect(window.gobj(), "enable-debugging", G_CALLBACK(refuse), nullptr);
+}
+
 // The database speaks in its own short words; "FOREIGN KEY constraint failed" tells nobody anything.
 std::string sentence_of(const base::Error& error) {
   if (error.code == 0) return error.text;
@@ -80,6 +97,8 @@ void close_on_escape(Gtk::Window& window) {
 }
 
 void present(Gtk::Window* window) {
+  keyboard::watch(*window);
+  keep_inspector_shut(*window);
   if (window->get_modal()) {
     close_on_escape(*window);
     // A window that asks for an answer stands over the one it was opened from.
@@ -170,6 +189,14 @@ FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::
   Button& save = button(accept_text, on(&FormWindow::accept)).suggested();
   add_buttons({close_button(cancel), save});
   set_default_widget(save);
+  keyboard::intercept(*this, [this](guint key) {
+    if (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter) return false;
+    GtkWidget* field = gtk_window_get_focus(gobj());
+    // GTK would take back the tick that was just set. That is what the space bar is for.
+    if (!GTK_IS_CHECK_BUTTON(field) && !GTK_IS_SWITCH(field) && !(pages_ && GTK_IS_TEXT(field))) return false;
+    if (!pages_ || !turn_page(*pages_)) this->accept();
+    return true;
+  });
 }
 
 void FormWindow::add_fields(const std::vector<std::pair<std::string, Item>>& fields) {
@@ -190,6 +217,11 @@ void FormWindow::add_page(const std::string& name, const std::string& title) {
   if (!pages_) {
     pages_ = Gtk::make_managed<Gtk::Stack>();
     pages_->set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT);
+    pages_->property_visible_child().signal_changed().connect(sigc::track_object(
+        [this] {
+          if (Gtk::Widget* front = pages_->get_visible_child()) keyboard::follow_into(*front);
+        },
+        *this));
     auto& switcher = *Gtk::make_managed<Gtk::StackSwitcher>();
     switcher.set_stack(*pages_);
     add({centered(switcher), tall(pages_)});

@@ -1,5 +1,6 @@
 #include "ui/shell/pages.h"
 
+#include "ui/kit/keyboard.h"
 #include "ui/pages/analytics.h"
 #include "ui/pages/approval_inbox.h"
 #include "ui/pages/archiving_admin.h"
@@ -111,6 +112,10 @@ Gtk::Stack& create_stack(const app_state::AppState& state) {
     state.when_shown(page.key, sigc::track_object([&page, &place, state] { show(page, place, state); }, place));
   }
   state.set_stack(stack);
+  // After the state has heard of it, for by then the page is made.
+  stack.property_visible_child_name().signal_changed().connect([&stack] {
+    if (Gtk::Widget* front = stack.get_visible_child()) keyboard::follow_into(*front);
+  });
   return stack;
 }
 

@@ -310,6 +310,7 @@ Gtk::Widget& create_sidebar(const AppState& state, sigc::slot<void()> log_out) {
 
   auto* scrolled = Gtk::make_managed<Gtk::ScrolledWindow>();
   scrolled->add_css_class("sidebar");
+  scrolled->set_focusable(false);  // its buttons are, and it follows them
   scrolled->set_min_content_width(242);
   scrolled->set_hexpand(false);  // although the labels in it fill their buttons
   scrolled->set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);

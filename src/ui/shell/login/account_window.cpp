@@ -6,6 +6,7 @@
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "ui/kit/icon_button.h"
+#include "ui/kit/keyboard.h"
 #include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
@@ -53,6 +54,7 @@ void AccountWindow::build(const std::string& button_icon) {
   auto& line = *Gtk::make_managed<Gtk::Separator>();
   line.set_margin_bottom(8);
 
+  keyboard::leave_by_tab(accounts_);
   accounts_.set_margin_start(8);
   accounts_.set_margin_end(8);
   place_of_accounts_.set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
@@ -165,6 +167,7 @@ bool AccountWindow::enter() {
 StartProfile create_start_profile_panel() {
   auto* panel = Gtk::make_managed<Gtk::ListBox>();
   panel->set_margin(4);
+  keyboard::leave_by_tab(*panel);
   const auto add = [&](const std::string& label, Gtk::Widget* icon) {
     auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 6);
     content.set_margin_start(6);

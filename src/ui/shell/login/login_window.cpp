@@ -7,6 +7,7 @@
 #include "business/admin/auth.h"
 #include "service_addresses.h"
 #include "ui/kit/background.h"
+#include "ui/kit/keyboard.h"
 #include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
@@ -71,10 +72,7 @@ LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppSta
   accounts_.signal_row_selected().connect(sigc::mem_fun(*this, &LoginWindow::select));
   accounts_.signal_row_activated().connect([this](Gtk::ListBoxRow*) { password_.grab_focus(); });
   typed_ = password_.signal_changed().connect(sigc::mem_fun(*this, &LoginWindow::follow_typing));
-  const auto keys = Gtk::EventControllerKey::create();
-  keys->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
-  keys->signal_key_pressed().connect([this](guint key, guint, Gdk::ModifierType) { return follow_arrows(key); }, false);
-  password_.add_controller(keys);
+  keyboard::intercept(password_, sigc::mem_fun(*this, &LoginWindow::follow_arrows));
   // Enter; gtkmm has no name for this signal yet.
   g_signal_connect_swapped(password_.gobj(), "activate", G_CALLBACK(+[](LoginWindow* window) { window->log_in(); }),
                            this);

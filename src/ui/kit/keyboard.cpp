@@ -1,0 +1,51 @@
+#include "ui/kit/keyboard.h"
+
+#include "ui/kit/labels.h"
+
+namespace ui::keyboard {
+namespace {
+
+bool in_use = false;  // for all windows: a form that a key opened shows its first field at once
+
+}  // namespace
+
+void intercept(Gtk::Widget& widget, sigc::slot<bool(guint key)> hear) {
+  const auto keys = Gtk::EventControllerKey::create();
+  keys->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  keys->signal_key_pressed().connect(sigc::hide(sigc::hide(std::move(hear))), false);
+  widget.add_controller(keys);
+}
+
+void watch(Gtk::Window& window) {
+  intercept(window, [](guint) {
+    in_use = true;
+    return false;
+  });
+  const auto click = Gtk::GestureClick::create();
+  click->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  click->signal_pressed().connect([&window](int, double, double) {
+    in_use = false;
+    window.set_focus_visible(false);
+  });
+  window.add_controller(click);
+  window.property_focus_visible().signal_changed().connect([&window] {
+    if (in_use && !window.get_focus_visible()) window.set_focus_visible(true);
+  });
+}
+
+void follow_into(Gtk::Widget& page) {
+  if (in_use && page.get_mapped() && !gtk_widget_get_focus_child(page.gobj())) utils::focus_in_place(page);
+}
+
+void leave_by_tab(Gtk::ListBox& list) {
+  intercept(list, [&list](guint key) {
+    if (key != GDK_KEY_Tab && key != GDK_KEY_ISO_Left_Tab) return false;
+    const auto direction = key == GDK_KEY_Tab ? Gtk::DirectionType::TAB_FORWARD : Gtk::DirectionType::TAB_BACKWARD;
+    list.set_can_focus(false);
+    g_signal_emit_by_name(list.get_root()->gobj(), "move-focus", static_cast<GtkDirectionType>(direction));
+    list.set_can_focus();
+    return true;
+  });
+}
+
+}  // namespace ui::keyboard
