@@ -91,8 +91,6 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   window->add_css_class("main-window");
   window->maximize();
   state.set_window(*window);
-  match_poll::start(*window,
-                    [app](const auto& id, const auto& notification) { app->send_notification(id, notification); });
 
   Gtk::Stack& stack = pages::create_stack(state);
   stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);
@@ -111,10 +109,12 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   content.append(scrolled);
   window->set_child(content);
   state.refresh_current_page();
-  // Else the focus begins on the first label of the page, which then looks marked.
-  sidebar.child_focus(Gtk::DirectionType::TAB_FORWARD);
 
-  medication_check::start(*window);
+  // A notice on the desktop tells what stands on a page, so it is for those who may open that page.
+  if (state.may_open("medication")) medication_check::start(*window);
+  if (state.may_open("site_config"))
+    match_poll::start(*window,
+                      [app](const auto& id, const auto& notification) { app->send_notification(id, notification); });
 
   fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
   windows::present(window);
