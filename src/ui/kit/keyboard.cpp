@@ -28,9 +28,11 @@ void watch(Gtk::Window& window) {
     window.set_focus_visible(false);
   });
   window.add_controller(click);
-  window.property_focus_visible().signal_changed().connect([&window] {
+  const auto show_focus = [&window] {
     if (in_use && !window.get_focus_visible()) window.set_focus_visible(true);
-  });
+  };
+  window.signal_map().connect(show_focus);
+  window.property_focus_visible().signal_changed().connect(show_focus);
 }
 
 void follow_into(Gtk::Widget& page) {

@@ -1,0 +1,106 @@
+#include <gtest/gtest.h>
+
+#include "support/screen.h"
+#include "ui/kit/kit.h"
+#include "ui/shell/login/login.h"
+
+using namespace ui::kit;
+using support::Screen;
+
+namespace {
+
+struct Keyboard : testing::Test {
+  static Gtk::Window& window() { return *Screen::windows().back(); }
+
+  // GTK has no way to make up a key press. Those who listen on its way to the focus hear of it directly.
+  static void press(guint key) {
+    std::vector<Gtk::Widget*> way;
+    for (Gtk::Widget* widget = window().get_focus(); widget; widget = widget->get_parent()) way.push_back(widget);
+    if (way.empty()) way.push_back(&window());
+    gboolean taken = false;
+    for (auto widget = way.rbegin(); widget != way.rend() && !taken; ++widget) {
+      const auto controllers = (*widget)->observe_controllers();
+      for (guint place = 0; place < controllers->get_n_items() && !taken; ++place)
+        if (const auto keys = std::dynamic_pointer_cast<Gtk::EventControllerKey>(controllers->get_object(place));
+            keys && keys->get_propagation_phase() == Gtk::PropagationPhase::CAPTURE && keys->get_name().empty())
+          g_signal_emit_by_name(keys->gobj(), "key-pressed", key, 0u, 0, &taken);
+    }
+    if (!taken && key == GDK_KEY_Tab) g_signal_emit_by_name(window().gobj(), "move-focus", GTK_DIR_TAB_FORWARD);
+    Screen::settle();
+  }
+  static bool is_in(Gtk::Widget& widget) {
+    Gtk::Widget* focus = window().get_focus();
+    return focus && (focus == &widget || focus->is_ancestor(widget));
+  }
+
+  Screen screen;
+};
+
+struct TwoPages : FormWindow {
+  explicit TwoPages(std::string& kept) : FormWindow(nullptr, "Zwei Seiten"), kept_(kept) {
+    add_page("first", "Vorn");
+    add({name});
+    add_page("second", "Hinten");
+    add({active});
+  }
+  Result<> store() override {
+    kept_ = name.typed() + (active.value() ? " aktiv" : "");
+    return {};
+  }
+
+  TextField name{"Name"};
+  Check active{"Aktiv"};
+  std::string& kept_;
+};
+
+}  // namespace
+
+TEST_F(Keyboard, EnterTurnsAFormsPagesAndSendsItWithItsTick) {
+  std::string kept;
+  auto& form = ui::windows::open<TwoPages>(kept);
+  screen.type("Name", "Adam");
+  form.name.grab_focus();
+  press(GDK_KEY_Return);
+  ASSERT_EQ(kept, "");
+  ASSERT_TRUE(is_in(form.active));
+  for (const bool shown : {true, false}) form.set_focus_visible(shown);  // as GTK does, at the key and a little later
+  EXPECT_TRUE(form.get_focus_visible());
+  screen.click("Aktiv");
+  press(GDK_KEY_Return);
+  EXPECT_EQ(kept, "Adam aktiv");
+}
+
+TEST_F(Keyboard, GoesOnInThePageThatAKeyOpened) {
+  screen.open("dashboard");
+  Gtk::Stack& pages = *screen.all<Gtk::Stack>().front();
+  press(GDK_KEY_Return);
+  window().unset_focus();
+  screen.open("payer");
+  EXPECT_TRUE(is_in(*pages.get_visible_child()));
+}
+
+TEST_F(Keyboard, ComesBackToAButtonWhoseRowWasLocked) {
+  auto& dialog = ui::windows::open<Dialog>(nullptr, "Arbeit");
+  Button& pressed = button("Zweiter", {});
+  Gtk::Box& buttons = row({button("Erster", {}), pressed});
+  dialog.add({buttons});
+  screen.settle();
+  pressed.grab_focus();
+  ui::background::run(
+      dialog, {{buttons}}, [] { return Result<>(); }, [](const Result<>&) {});
+  screen.finish_work();
+  EXPECT_TRUE(is_in(pressed));
+}
+
+TEST_F(Keyboard, TabChoosesNeitherAnAccountNorAProfileOnItsWay) {
+  ui::login::show_user_picker(screen.app, screen.state, [] {});
+  const auto lists = screen.all<Gtk::ListBox>();
+  for (Gtk::ListBox* list : lists) list->select_row(*list->get_row_at_index(1));
+  lists.at(0)->get_selected_row()->grab_focus();
+  press(GDK_KEY_Tab);
+  press(GDK_KEY_Tab);
+  EXPECT_TRUE(is_in(*lists.at(1)));
+  press(GDK_KEY_Tab);
+  EXPECT_TRUE(is_in(*lists.at(0)));
+  for (Gtk::ListBox* list : lists) EXPECT_EQ(list->get_selected_row()->get_index(), 1);
+}
