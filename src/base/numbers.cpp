@@ -17,6 +17,13 @@ std::optional<double> parse_amount(std::string_view text) {
   return parse<double>(typed);
 }
 
+std::optional<double> parse_euros(std::string_view text) {
+  const std::string_view typed = text::trim(text);
+  const std::size_t mark = typed.find_first_of(".,");
+  if (mark != typed.npos && typed.substr(mark + 1).size() > 2) return std::nullopt;
+  return parse_amount(typed);
+}
+
 double whole_cents(double euros) {
   // Millionths of a cent are whole numbers again, free of what binary fractions add to an amount.
   return std::round(std::round(euros * 1e8) / 1e6) / 100;

@@ -20,6 +20,8 @@ std::optional<T> parse(std::string_view text) {
 
 // A typed amount: blanks around it, a comma or a point before the decimals, and finite.
 std::optional<double> parse_amount(std::string_view text);
+// The same for a sum of money, which has two decimals at most: whoever types "1.500" does not mean 1.50 €.
+std::optional<double> parse_euros(std::string_view text);
 
 // Euros in whole cents, as one rounds on paper: halves away from zero, and 26.325 is a half although the nearest double
 // lies beside it.

@@ -10,7 +10,7 @@ base::Result<double> parse_value(std::string typed) {
   // A point behind the comma is no thousands mark, and stays to be refused.
   if (const std::size_t comma = typed.find(','); comma != std::string::npos)
     typed = base::text::replace_all(typed.substr(0, comma), ".", "") + typed.substr(comma);
-  if (const auto value = base::numbers::parse_amount(typed)) return *value;
+  if (const auto value = base::numbers::parse_euros(typed)) return *value;
   return base::fail("Wert: Bitte geben Sie einen Betrag ein, zum Beispiel 1.299,50.");
 }
 

@@ -45,6 +45,14 @@ TEST(Numbers, IgnoreTheProcessLocale) {
   std::setlocale(LC_ALL, "C");
 }
 
+TEST(Numbers, ASumOfMoneyIsNeverReadAsAThousandthOfWhatWasMeant) {
+  for (const auto& [typed, euros] :
+       {std::pair{" 1500,50 ", 1500.5}, {"1500.5", 1500.5}, {"1500", 1500}, {"-100", -100}})
+    EXPECT_EQ(numbers::parse_euros(typed), euros) << typed;
+  for (const char* typed : {"1.500", "1,500", "1.500,00", "", "nan"})
+    EXPECT_FALSE(numbers::parse_euros(typed)) << typed;
+}
+
 TEST(Numbers, TypedAmountsAreReadWholeOrNotAtAll) {
   EXPECT_EQ(numbers::parse_amount("-3,20"), -3.2);
   EXPECT_EQ(numbers::parse_amount("+3"), 3.0);

@@ -33,5 +33,5 @@ TEST(InventoryValue, TakesPointsAsThousandsMarksOnlyBeforeAComma) {
   using models::inventory::parse_value;
   for (const auto& [typed, value] : {std::pair("1.299,50", 1299.5), {"12.5", 12.5}, {" ", 0}, {"-3", -3}})
     EXPECT_EQ(take(parse_value(typed)), value) << typed;
-  for (const char* typed : {"viel", "1,299.50", "inf"}) EXPECT_FALSE(parse_value(typed)) << typed;
+  for (const char* typed : {"viel", "1.299", "1,299.50", "inf"}) EXPECT_FALSE(parse_value(typed)) << typed;
 }

@@ -5,10 +5,6 @@
 #include <limits>
 #include <map>
 
-#include <fmt/format.h>
-
-#include "base/numbers.h"
-#include "base/text.h"
 #include "db/budget_db.h"
 #include "db/invoice_db.h"
 
@@ -48,15 +44,6 @@ BudgetProjection project(const Budget& budget, double invoiced_in_three_months, 
 }
 
 }  // namespace
-
-Result<double> parse_limit(const std::string& typed) {
-  const std::string_view text = base::text::trim(typed);
-  const std::size_t mark = text.find_first_of(".,");
-  const std::size_t decimals = mark == text.npos ? 0 : text.size() - mark - 1;
-  if (const auto amount = base::numbers::parse_amount(text); amount && decimals <= 2) return *amount;
-  return base::fail(fmt::format(
-      "'{}' ist kein Betrag. Bitte geben Sie das Limit ohne Tausenderpunkt ein, zum Beispiel 1500,50.", typed));
-}
 
 Result<std::vector<Budget>> BudgetEngine::get_budgets_of_year(int year, const std::optional<std::string>& category) {
   return ask("Fehler beim Laden der Budgets: ", &BudgetDb::get_budgets_of_year, year, category);

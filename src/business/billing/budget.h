@@ -14,9 +14,6 @@ namespace business::budget {
 using base::Result;
 using base::dates::Date;
 
-// A typed limit, in euros and cents. "1.500" is refused: whoever types it does not mean 1.50 €.
-Result<double> parse_limit(const std::string& typed);
-
 // The budgets as the monitor sees them: each call opens the store, and its error says what was being done.
 struct BudgetEngine {
   // Those whose period touches the year, of one category or of all.

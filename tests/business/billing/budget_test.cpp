@@ -56,10 +56,11 @@ TEST(BudgetTexts, WarnMoreUrgentlyTheNearerTheEnd) {
     EXPECT_NE(told.find(part), told.npos) << part;
 }
 
-TEST(BudgetLimit, IsNeverReadAsAThousandthOfWhatWasMeant) {
-  using business::budget::parse_limit;
-  for (const auto& [typed, euros] :
-       {std::pair{" 1500,50 ", 1500.5}, {"1500.5", 1500.5}, {"1500", 1500}, {"-100", -100}})
-    EXPECT_EQ(parse_limit(typed).value_or(0), euros) << typed;
-  for (const char* typed : {"1.500", "1,500", "1.500,00", "", "nan"}) EXPECT_FALSE(parse_limit(typed)) << typed;
+TEST(BudgetEngine, ABudgetUsedToTheCentIsExhaustedHoweverItsAmountsAddUp) {
+  support::Practice practice;
+  const auto eva = practice.add(support::patient("Alt"));
+  take(BudgetEngine::set_budget_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 131, ""));
+  practice.run("UPDATE budgets SET used_amount = 13.04 + 13.04 + 13.04 + 13.04 + 13.04 + 13.04 + 52.76");
+  ASSERT_EQ(practice.rows("SELECT used_amount < limit_amount FROM budgets"), "1");
+  EXPECT_EQ(take(BudgetEngine::generate_alerts()).at(0).alert_type, "exhausted_100");
 }

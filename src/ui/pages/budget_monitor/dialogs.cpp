@@ -1,5 +1,6 @@
 #include "ui/pages/budget_monitor/dialogs.h"
 
+#include "base/numbers.h"
 #include "business/billing/budget.h"
 #include "business/billing/budget_texts.h"
 #include "db/budget_db.h"
@@ -31,9 +32,13 @@ class LimitForm : public FormWindow {
 
  private:
   Result<> store() override {
-    const double amount = take(business::budget::parse_limit(amount_.typed()));
+    const auto amount = base::numbers::parse_euros(amount_.typed());
+    if (!amount)
+      return fail(
+          fmt::format("'{}' ist kein Betrag. Bitte geben Sie das Limit ohne Tausenderpunkt ein, zum Beispiel 1500,50.",
+                      amount_.typed()));
     const date::year year(take(year_.value()));
-    return BudgetEngine::set_budget_limit(patient_id_, take(category_.value()), year / 1 / 1, year / 12 / 31, amount,
+    return BudgetEngine::set_budget_limit(patient_id_, take(category_.value()), year / 1 / 1, year / 12 / 31, *amount,
                                           notes_.typed());
   }
 

@@ -128,7 +128,9 @@ class BudgetMonitorPage : public Page {
   }
 
   Item alert_row(const BudgetAlert& alert) {
-    const char* color = alert.usage_percent >= 100 ? "#e01b24" : alert.usage_percent >= 90 ? "#f57c00" : "#f5b301";
+    using enum BudgetStatus;
+    const BudgetStatus status = status_at(alert.usage_percent / 100);
+    const char* color = status == Exhausted ? "#e01b24" : status == Critical ? "#f57c00" : "#f5b301";
     return row({text(colored(color, rich("<span size='large'>●</span>"))), wide(text(alert.message)),
                 button("Bestätigen", on(&BudgetMonitorPage::acknowledge, alert.id))});
   }

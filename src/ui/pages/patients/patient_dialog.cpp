@@ -177,7 +177,7 @@ class PatientForm : public FormWindow {
 
     const std::string budget = relief_budget_.typed();
     if (budget == shown(opened_.relief_budget)) return {};
-    patient.relief_budget = base::numbers::parse_amount(budget);
+    patient.relief_budget = base::numbers::parse_euros(budget);
     if (!patient.relief_budget && !budget.empty())
       return fail(fmt::format("Entlastungsbudget: „{}“ ist kein Betrag, wie etwa 125,50 einer ist.", budget));
     return {};
