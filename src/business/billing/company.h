@@ -23,6 +23,8 @@ struct Company {
 
   // The street and, where there is one, the number.
   std::string street_line() const { return street_number.empty() ? street : street + " " + street_number; }
+  // As the footer of every sheet names it.
+  std::string sender_line() const { return name + " - " + street_line() + " - " + postal_code + " " + city; }
 };
 
 // What the settings page stored; where that is empty, what older versions kept in the configuration. Never fails: what

@@ -56,8 +56,7 @@ std::string Paper::subtotal() const { return fmt::format("Zwischensumme: {:>8.2f
 
 void Paper::footer() {
   rule(footer_rule);
-  text(sans(8), 16,
-       fmt::format("{} - {} - {} {}", company_.name, company_.street_line(), company_.postal_code, company_.city));
+  text(sans(8), 16, company_.sender_line());
   text(sans(8), 12.5, fmt::format("Tel: {}  |  Mail: {}", company_.phone, company_.email));
   text(sans(8), 9, "§14 UStG - Kein Ausweis der Umsatzsteuer (Kleinunternehmerregelung §19 UStG)");
   text(sans(8), 5.5, accounts_);

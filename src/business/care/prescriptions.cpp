@@ -51,8 +51,7 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   const auto rule = [&](double y) { document.rule(left, right, y); };
   const auto footer = [&] {
     rule(20);
-    text(sans(7), 16,
-         fmt::format("{} - {} - {} {}", sender.name, sender.street_line(), sender.postal_code, sender.city));
+    text(sans(7), 16, sender.sender_line());
     text(sans(7), 13, "Muster 16 - Ärztliche Verordnung gemäß § 7 BMV-Ä / § 2 EKV");
   };
 
