@@ -67,7 +67,7 @@ base::Result<Outcome> bill_month(const std::string& category, date::year_month m
     });
 
     Invoicing invoicing = take(Invoicing::open());
-    invoicing.begin_run();
+    take(invoicing.begin_run());
     for (const Patient& patient : patients) {
       if (const auto made = invoicing.generate_and_persist(patient, services[patient.id], period, category)) {
         ++outcome.made;

@@ -24,9 +24,9 @@ struct Outcome {
   std::string text(base::dates::Date today = base::dates::today()) const;
 };
 
-// Fails, and bills nobody, when the patients or their services cannot be read, or the database is locked from the
-// start. A patient whose invoice fails does not keep the others from theirs. Told to stop, it goes on until one fails:
-// the rest of a month could only be billed by billing everybody again.
+// Fails, and bills nobody, when the patients, their services or the prices cannot be read, or the database is locked
+// from the start. A patient whose invoice fails does not keep the others from theirs. Told to stop, it goes on until
+// one fails: the rest of a month could only be billed by billing everybody again.
 base::Result<Outcome> bill_month(const std::string& category, date::year_month month,
                                  const base::Progress& progress = {});
 

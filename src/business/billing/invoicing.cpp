@@ -11,8 +11,6 @@
 #include "business/billing/plausibility.h"
 #include "business/billing/sgb_xi_rates.h"
 #include "business/billing/verhinderungspflege.h"
-#include "db/config_db.h"
-#include "db/with_store.h"
 
 namespace business::invoicing {
 namespace {
@@ -78,6 +76,16 @@ void add_lk_hints(const pricing::Pricing& pricing, const Services& billed, std::
       if (told.insert(finding.rule).second) hints.push_back(fmt::format("Leistungskomplexe: {}", finding.message));
 }
 
+// A new price begins on the day it is entered unless somebody says otherwise, and so misses the month that is billed.
+void add_price_hints(const pricing::Pricing& pricing, const Invoice& invoice, std::vector<std::string>& hints) {
+  std::set<std::string_view> told;
+  for (const auto& item : invoice.items)
+    if (pricing.falls_between_prices(item) && told.insert(item.service_type).second)
+      hints.push_back(fmt::format("Preisliste: Für '{}' gilt am {} kein Preis. {} berechnet ersatzweise {:.2f} €/Min.",
+                                  item.service_type, base::dates::shown(item.service_date), invoice.invoice_number,
+                                  item.rate_per_minute));
+}
+
 Invoice draft(const Patient& patient, Period period, const std::string& category,
               std::vector<models::invoice::InvoiceItem> items) {
   const BillingCategory kind = from_str(category);
@@ -109,11 +117,6 @@ std::string refusal(InvoiceStatus from, InvoiceStatus to) {
 
 }  // namespace
 
-double lk_pricing_from_config() {
-  const auto stored = db::with_store(&db::config_db::ConfigDb::get, punktwert_key);
-  return leistungskomplexe::parse_punktwert(stored.value_or(std::nullopt).value_or("")).value_or(0.0975);
-}
-
 std::string nothing_to_bill(const std::string& category) {
   return fmt::format("Keine Leistungen der Kategorie '{}' im ausgewählten Zeitraum.", category);
 }
@@ -130,18 +133,20 @@ Result<Generated> Invoicing::generate_and_persist(const Patient& patient, const 
     return period.contains(service.service_date) && is_billable_as(service, category);
   });
   if (billed.empty()) return base::fail(nothing_to_bill(category));
+  if (!pricing_) return tl::unexpected(pricing_.error());
 
   std::vector<std::string> hints = plausibility_hints(patient, own, period);
-  if (from_str(category) == BillingCategory::SgbXi) add_lk_hints(pricing_, billed, hints);
+  if (from_str(category) == BillingCategory::SgbXi) add_lk_hints(*pricing_, billed, hints);
 
   return db::attempt([&] {
-    const Invoice made = draft(patient, period, category, pricing_.build_invoice_items(billed, category));
+    const Invoice made = draft(patient, period, category, take(pricing_->build_invoice_items(billed, category)));
     const std::int64_t id = take(prefixed("Fehler beim Speichern: ", invoices_.insert(made)));
     auto stored = take(prefixed("Fehler beim Laden: ", invoices_.get_with_items(id)));
     if (!stored) throw base::Failure({"Gespeicherte Rechnung nicht gefunden"});
     audit("invoice_created", id, {},
           fmt::format("Rechnung {} für Patient {} ({:.2f} €)", stored->invoice_number, stored->patient_name,
                       stored->total_amount));
+    add_price_hints(*pricing_, *stored, hints);
     return Generated{std::move(*stored), std::move(hints)};
   });
 }
@@ -175,9 +180,11 @@ Result<StatusChange> Invoicing::mark_sent(std::int64_t id) {
   return update_invoice_status(id, InvoiceStatus::Gesendet);
 }
 
-void Invoicing::begin_run() {
+Result<> Invoicing::begin_run() {
+  if (!pricing_) return tl::unexpected(pricing_.error());
   invoices_.defer_sync();
   if (audit_log_) audit_log_->defer_sync();
+  return {};
 }
 
 // Like `db::log_audit`, on a connection that lasts for the run.

@@ -12,12 +12,6 @@
 
 namespace business::invoicing {
 
-// The configuration's key of the point value, which is stored as it was typed.
-inline constexpr char punktwert_key[] = "lk_punktwert";
-
-// What one point of a Leistungskomplex is worth, in euros. Without a usable setting it is the reference value.
-double lk_pricing_from_config();
-
 // From its first day up to its end, which is the first day of the next.
 struct Period {
   base::dates::Date start, end;
@@ -54,8 +48,8 @@ class Invoicing {
   // A planned invoice passes through "erstellt" on its way.
   base::Result<StatusChange> mark_sent(std::int64_t id);
 
-  // Around many invoices, so that not each of them waits for the disk.
-  void begin_run();
+  // Around many invoices, so that not each of them waits for the disk. No run begins without prices.
+  base::Result<> begin_run();
   base::Result<> end_run() { return invoices_.sync(); }
 
  private:
@@ -65,7 +59,7 @@ class Invoicing {
 
   db::invoice_db::InvoiceDb invoices_;
   base::Result<db::audit_db::AuditDb> audit_log_ = db::audit_db::AuditDb::open();
-  pricing::Pricing pricing_{lk_pricing_from_config()};
+  base::Result<pricing::Pricing> pricing_ = pricing::Pricing::open();  // a status changes without it
 };
 
 }  // namespace business::invoicing

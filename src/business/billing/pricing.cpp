@@ -4,14 +4,21 @@
 
 #include <fmt/format.h>
 
+#include "db/config_db.h"
+#include "db/with_store.h"
+
 namespace business::pricing {
 namespace {
 
+using base::Result;
+using base::take;
 using db::service_catalog_db::ServiceCatalogDb;
 using models::billing_category::BillingCategory;
 using models::billing_category::from_str;
 using models::care_service::CareService;
 using models::invoice::InvoiceItem;
+
+constexpr char unreadable[] = "Fehler beim Laden der Preise: ";
 
 struct Rates {
   std::string_view service_type;
@@ -56,9 +63,22 @@ double rate_for_service(std::string_view service_type, std::string_view category
   return category == as_str(BillingCategory::Privat) ? rates->privat : default_rate;
 }
 
-Pricing::Pricing(double punktwert) : punktwert_(punktwert), catalogue_(ServiceCatalogDb::open()) {
-  if (const auto types = catalogue_.and_then(&ServiceCatalogDb::get_active_service_types))
-    for (const auto& type : *types) lks_.try_emplace(type.name, leistungskomplexe::find_lk(type.lk_code.value_or("")));
+Result<double> lk_pricing_from_config() {
+  return db::with_store(&db::config_db::ConfigDb::get, punktwert_key).map([](const std::optional<std::string>& stored) {
+    return leistungskomplexe::parse_punktwert(stored.value_or("")).value_or(0.0975);
+  });
+}
+
+Result<Pricing> Pricing::open() {
+  const auto read = [] {
+    Pricing pricing(take(lk_pricing_from_config()), take(ServiceCatalogDb::open()));
+    for (const auto& type : take(pricing.catalogue_.get_active_service_types()))
+      pricing.lks_.try_emplace(type.name, leistungskomplexe::find_lk(type.lk_code.value_or("")));
+    for (const auto& price : take(pricing.catalogue_.get_all_prices()))
+      pricing.priced_.emplace(price.service_type_name, price.billing_category);
+    return pricing;
+  };
+  return base::prefixed(unreadable, db::attempt(read));
 }
 
 const leistungskomplexe::LkDefinition* Pricing::lk_for_service(const std::string& service_type) const {
@@ -66,11 +86,17 @@ const leistungskomplexe::LkDefinition* Pricing::lk_for_service(const std::string
   return found == lks_.end() ? nullptr : found->second;
 }
 
-std::vector<InvoiceItem> Pricing::build_invoice_items(const std::vector<CareService>& services,
-                                                      const std::string& category) {
-  std::vector<InvoiceItem> items;
-  for (const CareService& service : services) items.push_back(line_for(service, category));
-  return items;
+Result<std::vector<InvoiceItem>> Pricing::build_invoice_items(const std::vector<CareService>& services,
+                                                              const std::string& category) {
+  return db::attempt([&] {
+    std::vector<InvoiceItem> items;
+    for (const CareService& service : services) items.push_back(line_for(service, category));
+    return items;
+  });
+}
+
+bool Pricing::falls_between_prices(const InvoiceItem& item) const {
+  return !item.catalog_price_id && priced_.contains({item.service_type, item.billing_category});
 }
 
 InvoiceItem Pricing::line_for(const CareService& service, const std::string& category) {
@@ -99,11 +125,12 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
 }
 
 const Pricing::Price& Pricing::catalogue_price(const CareService& service, const std::string& category) {
-  const auto [known, is_new] = prices_.try_emplace({service.service_type, category, service.service_date});
-  if (is_new && catalogue_)
-    known->second = catalogue_->get_active_price_by_service_name(service.service_type, category, service.service_date)
-                        .value_or(std::nullopt);
-  return known->second;
+  const std::tuple question{service.service_type, category, service.service_date};
+  if (!prices_.contains(question))
+    prices_.emplace(question, take(catalogue_.get_active_price_by_service_name(service.service_type, category,
+                                                                               service.service_date),
+                                   unreadable));
+  return prices_.at(question);
 }
 
 }  // namespace business::pricing

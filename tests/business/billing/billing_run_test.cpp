@@ -47,6 +47,24 @@ TEST_F(BillingRun, SaysWhyNobodyWasBilled) {
   EXPECT_TRUE(told().starts_with("Fehler beim Laden der Leistungen: ")) << told();
 }
 
+TEST_F(BillingRun, BillsNobodyWhileAPriceOrThePointValueCannotBeRead) {
+  add_patients(2, 1);
+  practice.run(R"(INSERT INTO service_types (name) VALUES ('Injektion');
+    INSERT INTO price_list (service_type_id, rate_per_minute, valid_from) VALUES (1, 2, '');
+    INSERT INTO app_config VALUES ('lk_punktwert', '0,1'))");
+  for (const auto& [damage, repair] :
+       {std::pair{"UPDATE price_list SET rate_per_minute = '2,00'", "UPDATE price_list SET rate_per_minute = 2"},
+        {"UPDATE service_types SET default_duration_minutes = 'lang'",
+         "UPDATE service_types SET default_duration_minutes = 5"},
+        {"ALTER TABLE app_config RENAME value TO lost", "ALTER TABLE app_config RENAME lost TO value"}}) {
+    practice.run(damage);
+    EXPECT_TRUE(told().starts_with("Fehler beim Laden der Preise: ")) << damage;
+    practice.run(repair);
+  }
+  take(bill_month("SGB V", 2025_y / 3));
+  EXPECT_EQ(practice.rows("SELECT total_amount FROM invoices"), "20.0\n20.0");
+}
+
 TEST_F(BillingRun, GoesOnAfterAFailureAndNamesIt) {
   add_patients(2, 1);
   practice.run(R"(CREATE TRIGGER full BEFORE INSERT ON invoice_items

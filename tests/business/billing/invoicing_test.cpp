@@ -81,6 +81,16 @@ TEST_F(Billing, PricesByPointsThenByTheCatalogueOfTheDayThenByTheBuiltInRate) {
   EXPECT_EQ(take(bill("SGB XI")).invoice.items[0].amount, 13);
 }
 
+TEST_F(Billing, HintsAtAServiceWhosePriceDoesNotHoldOnItsDay) {
+  practice.run(R"(INSERT INTO service_types (name) VALUES ('Besuch'), ('Baden');
+    INSERT INTO price_list (service_type_id, rate_per_minute, valid_from) VALUES (1, 2, '2025-03-10'), (2, 2, ''))");
+  for (const char* day : {"2025-03-08", "2025-03-09", "2025-03-10"})
+    for (const char* type : {"Besuch", "Baden", "Kuchen"}) practice.add_service(eva.id, day, type, 10, "SGB V");
+  EXPECT_EQ(take(bill("SGB V")).hints,
+            std::vector<std::string>{"Preisliste: Für 'Besuch' gilt am 08.03.2025 kein Preis. INV-2025-03-0001 "
+                                     "berechnet ersatzweise 0.50 €/Min."});
+}
+
 TEST_F(Billing, ABudgetWithinSgbXiHasItsOwnPricesFirstNoCapAndADeadline) {
   practice.run(R"(
     INSERT INTO service_types (name, lk_code) VALUES ('Eigen', '1'), ('Geliehen', '1');

@@ -1,7 +1,7 @@
 #include "business/billing/leistungskomplexe.h"
 
 #include "base/numbers.h"
-#include "business/billing/invoicing.h"
+#include "business/billing/pricing.h"
 #include "db/config_db.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/service_catalog/tabs.h"
@@ -48,7 +48,9 @@ class LkTab : public View {
   }
 
   void refill() override {
-    const double punktwert = business::invoicing::lk_pricing_from_config();
+    const auto stored = business::pricing::lk_pricing_from_config();
+    if (!stored) return table_.fill(tl::unexpected(stored.error()), {});
+    const double punktwert = *stored;
     // Another program may have changed it. Otherwise the entry keeps what is being typed.
     if (punktwert != std::exchange(known_punktwert_, punktwert)) punktwert_.set(shown_punktwert(punktwert));
     table_.fill(std::vector(std::begin(LK_DEFINITIONS), std::end(LK_DEFINITIONS)), {});
@@ -59,7 +61,7 @@ class LkTab : public View {
     const auto value = business::leistungskomplexe::parse_punktwert(punktwert_.trimmed());
     if (!value) return status_.failed("Ungültiger Wert (z. B. 0,0975).");
     if (!status_.report(
-            with_store(&db::config_db::ConfigDb::set, business::invoicing::punktwert_key, punktwert_.trimmed()),
+            with_store(&db::config_db::ConfigDb::set, business::pricing::punktwert_key, punktwert_.trimmed()),
             fmt::format("Gespeichert: {} €/Punkt", shown_punktwert(*value)), "Fehler beim Speichern. "))
       return;
     known_punktwert_ = *value;

@@ -43,6 +43,9 @@ class PriceForm : public FormWindow {
     if (const auto flat_rate = take(flat_rate_.optional_value()); flat_rate != 0) price.flat_rate_per_visit = flat_rate;
     price.valid_from = take(from_.optional_value()) ? from_.trimmed() : "";
     if (take(until_.optional_value())) price.valid_until = until_.trimmed();
+    // It would hold on no day, and its service be billed at the built-in rate.
+    if (price.valid_until && *price.valid_until < price.valid_from)
+      return fail("Gültig bis: Das Ende liegt vor dem Beginn.");
     price.notes = notes_.trimmed();
     return stored(with_store(&ServiceCatalogDb::insert_price, price));
   }
