@@ -67,6 +67,7 @@ int main(int argc, char** argv) {
   setenv("NO_AT_BRIDGE", "1", 0);
   // A peer that hangs up is an error of that one request, not the end of the program.
   std::signal(SIGPIPE, SIG_IGN);
+  platform_utils::occupy_standard_streams();
   platform_utils::drop_unwritable_messages();
 
   std::vector<std::string> arguments(argv, argv + argc);

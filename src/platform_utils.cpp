@@ -1,5 +1,6 @@
 #include "platform_utils.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <array>
@@ -28,6 +29,12 @@ base::Result<> open_link(std::string address) {
   std::string reason = error->message;
   g_error_free(error);
   return base::fail(std::move(reason));
+}
+
+void occupy_standard_streams() {
+  // Opening takes the lowest free number.
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+    if (fcntl(stream, F_GETFD) < 0) open("/dev/null", O_RDWR);
 }
 
 void drop_unwritable_messages() {

@@ -109,14 +109,16 @@ TEST_F(SelfCheck, RunsEveryPhaseBesideAnInstallationWithoutTouchingIt) {
   take(base::files::write(folder.path() / "praxis.db", "no database"));
   take(base::files::write(folder.path() / "Kestrowandelin.exe.running", "pid=1"));
   const support::HttpServer outside;
+  // With standard output closed, as a script may start it: its number must not go to a file or to the screen's socket.
   const auto [code, output] =
-      run(fmt::format("--gui --db '{}/praxis.db'", folder.path().string()),
+      run(fmt::format("--gui --db '{}/praxis.db' 2>&1 >&- #", folder.path().string()),
           fmt::format("{0} KESTTROWANDELIN_DATA_ROOT='{1}' KESTTROWANDELIN_DB='{1}/twin.db' XDG_DATA_HOME='{1}' "
                       "KX_GEOCODER_URL={2} KX_WEBSITE_URL={2} KX_MAP_LIBRARY_URL={2} KX_TI_VZD_URL={2}",
                       with_toolkit, folder.path().string(), outside.url()));
   EXPECT_EQ(code, 0) << output;
-  EXPECT_TRUE(has(output, "\nPASS 30   FAIL 0   SKIP 0 ")) << output;
-  EXPECT_TRUE(has(output, "all 41 admin pages opened")) << output;
+  const std::string text = content("pipe-cleaner-report.txt");
+  EXPECT_TRUE(has(text, "\nPASS 30   FAIL 0   SKIP 0 ")) << text;
+  EXPECT_TRUE(has(text, "all 41 admin pages opened")) << text;
   EXPECT_EQ(files(),
             (Names{"Kestrowandelin.exe.running", "pipe-cleaner-report.json", "pipe-cleaner-report.txt", "praxis.db"}));
   EXPECT_EQ(content("praxis.db"), "no database");
