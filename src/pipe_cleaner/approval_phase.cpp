@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <future>
+#include <thread>
 #include <vector>
 
 #include <fmt/format.h>
@@ -52,8 +53,9 @@ Proposal proposal(std::string agent, std::string session, std::string summary, c
           .client_idempotency_key = std::move(key)};
 }
 
-Result<ApprovalItem> carry_out(ApprovalQueueDb& queue, const ApprovalItem& item) {
+Result<ApprovalItem> carry_out(ApprovalQueueDb& queue, const ApprovalItem& item, std::chrono::milliseconds pause = {}) {
   return queue.apply(item.id, [&](SQLite::Database& connection) {
+    std::this_thread::sleep_for(pause);
     return business::approval_apply::apply(kind_of(item.kind).value_or(ApprovalKind::Service), connection,
                                            base::json::parse(item.payload_json).value_or(Json()));
   });
@@ -226,7 +228,8 @@ class AgentChaos {
     }
     const std::int64_t winners = sum_of_threads(2, [&](int) -> int {
       ApprovalQueueDb queue = take(open());
-      return take(carry_out(queue, *item)).status == "applied";
+      // The first takes its time, or it might be done before the second has looked at the item: no race at all.
+      return take(carry_out(queue, *item, std::chrono::milliseconds(100))).status == "applied";
     });
     const std::int64_t rows = services_of(beta_, "Verhinderungspflege");
     report_.check(name, rows == 1 && winners == 1,

@@ -9,6 +9,7 @@
 #include <fmt/format.h>
 
 #include "base/files.h"
+#include "base/text.h"
 
 namespace fs = std::filesystem;
 
@@ -47,9 +48,10 @@ std::optional<std::int64_t> insert(SQLite::Database& connection, const char* sql
 }  // namespace
 
 fs::path temporary_folder() {
-  // A relative one would lie in the installation's data folder, which is the current one.
+  // A relative one would lie in the installation's data folder, which is the current one. One that is no UTF-8 would
+  // be another folder to the program when it is handed to it with "--db".
   const char* named = std::getenv("TMPDIR");
-  return named && fs::path(named).is_absolute() ? named : "/tmp";
+  return named && fs::path(named).is_absolute() && base::text::valid(named) == named ? named : "/tmp";
 }
 
 base::Result<Sandbox> Sandbox::create(const std::string& prefix) {

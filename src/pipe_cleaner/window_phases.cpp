@@ -54,12 +54,16 @@ Gtk::MessageDialog* open_question() {
   return nullptr;
 }
 
-// The toolkit goes on after a failed assertion and after an exception in a handler; it only says so in its log.
+// The toolkit goes on after a failed assertion; it only says so in its log. An exception in a handler, for which it
+// would end the process and so the report, is made one of these.
 class Criticals {
  public:
   static void listen() {
     static std::once_flag once;
-    std::call_once(once, g_log_set_writer_func, note, nullptr, nullptr);
+    std::call_once(once, [] {
+      g_log_set_writer_func(note, nullptr, nullptr);
+      Glib::add_exception_handler([] { g_critical("exception: %s", db::attempt([] { throw; }).error().text.c_str()); });
+    });
   }
 
   // The first one since the last call, on one line.
@@ -163,15 +167,21 @@ void run_phase_b(Report& report) {
   if (!start_toolkit(report, phase_b)) return;
   const auto app = Gtk::Application::create("org.kestrowandelin.pipe-cleaner-b");
   Gtk::Window parent;
-  int confirmed = 0;
-  ui::windows::ask_to_delete(&parent, "Möchten Sie den Eintrag wirklich löschen?", [&] { ++confirmed; });
+  // A question that stays open outlives this phase.
+  const auto confirmed = std::make_shared<int>(0);
+  ui::windows::ask_to_delete(&parent, "Möchten Sie den Eintrag wirklich löschen?", [confirmed] { ++*confirmed; });
   if (Gtk::MessageDialog* question = open_question()) let_draw(*question);
+  const int unasked = *confirmed;
   if (Gtk::MessageDialog* question = open_question()) question->response(Gtk::ResponseType::OK);
   const bool gone = run_until([] { return !open_question(); }, 8s);
-  report.check(
-      phase_b, confirmed > 0 && gone,
-      fmt::format("confirm dialog shown; handler fired {}x (first: Ok, affirmative Ok confirmed), no abort", confirmed),
-      gone || confirmed == 0 ? "response handler never fired (dialog non-functional)" : "confirm dialog stays open");
+  const char* problem = unasked > 0       ? "handler fired before the dialog was answered"
+                        : *confirmed == 0 ? "response handler never fired (dialog non-functional)"
+                        : !gone           ? "confirm dialog stays open"
+                                          : nullptr;
+  if (problem) return report.line(Status::fail, phase_b, problem);
+  report.line(Status::pass, phase_b,
+              fmt::format("confirm dialog shown; handler fired {}x (first: Ok, affirmative Ok confirmed), no abort",
+                          *confirmed));
 }
 
 void run_phase_g(Report& report) {

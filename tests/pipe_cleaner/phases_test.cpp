@@ -94,6 +94,13 @@ TEST(SelfCheckPhases, NoticeABrokenDatabase) {
   for (const auto& [damage, expected] : cases) EXPECT_EQ(failures_after(damage), expected) << damage;
 }
 
+TEST(SelfCheckPhases, PassOverATemporaryFolderThatAChildWouldNotFind) {
+  for (const char* named : {"", "relative", "/tmp/t\xe4"}) {
+    setenv("TMPDIR", named, 1);
+    EXPECT_EQ(temporary_folder(), "/tmp");
+  }
+}
+
 TEST(SelfCheckPhases, HoldTheYearsOwnRatesAgainstTheLaw) {
   Report now, earlier;
   run_phase_f(now, date::year(2027) / 12 / 31);

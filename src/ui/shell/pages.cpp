@@ -45,8 +45,13 @@ namespace ui::pages {
 namespace {
 
 void show(const Page& page, Gtk::Box& place, const app_state::AppState& state) {
-  if (!place.get_first_child()) place.append(*page.create(state));
-  static_cast<kit::Page*>(place.get_first_child())->refill();
+  try {
+    if (!place.get_first_child()) place.append(*page.create(state));
+    static_cast<kit::Page*>(place.get_first_child())->refill();
+  } catch (...) {
+    // gtkmm does this for every handler but that of a changed property, and the stack's is one.
+    Glib::exception_handlers_invoke();
+  }
 }
 
 }  // namespace
