@@ -59,6 +59,29 @@ TEST_F(AdminPages, ARestoreAsksFirstAndPutsChangeCaptureBack) {
   EXPECT_EQ(value("SELECT COUNT(*) FROM sync_log"), "1");
 }
 
+TEST_F(AdminPages, TheSettingsShowWhatARestoreBroughtBack) {
+  screen.folder.database().exec("INSERT INTO app_settings VALUES ('company_iban', 'DE02')");
+  open("backup");
+  run("Backup erstellen");
+  open("settings");
+  Screen::type("IBAN:", "falsch");
+  Screen::type("Stadt:", "Ulm");
+  Screen::click("Einstellungen speichern");
+  Screen::click("OK");
+  Screen::type("Stadt:", "Neu-Ulm");
+  open("backup");
+  open("settings");
+  EXPECT_EQ(Screen::typed("Stadt:"), "Neu-Ulm");
+
+  open("backup");
+  Screen::click("success");
+  Screen::click("Wiederherstellen");
+  run("Yes");
+  open("settings");
+  EXPECT_EQ(Screen::typed("IBAN:"), "DE02");
+  EXPECT_EQ(Screen::typed("Stadt:"), "");
+}
+
 TEST_F(AdminPages, AfterARestoreNobodyWorksUnderAnotherPersonsId) {
   open("backup");
   run("Backup erstellen");

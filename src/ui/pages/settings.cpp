@@ -98,13 +98,11 @@ class SettingsPage : public Page {
               button("Über Kestrowandelin", on(&SettingsPage::show_about))})});
   }
 
-  // Only once, so that what was typed is still there after a look at another page. Until it has been read, nothing can
-  // be saved: empty fields would replace what is stored.
+  // While they cannot be read, nothing can be saved: empty fields would replace what is stored.
   void refill() override {
-    if (loaded_) return;
-    loaded_ = status_.report(load(), {}, "Fehler beim Laden der Einstellungen: ");
-    form_.set_sensitive(loaded_);
-    save_.set_sensitive(loaded_);
+    const bool loaded = status_.report(load(), {}, "Fehler beim Laden der Einstellungen: ");
+    form_.set_sensitive(loaded);
+    save_.set_sensitive(loaded);
   }
 
  private:
@@ -120,14 +118,20 @@ class SettingsPage : public Page {
     return grid(rows);
   }
 
+  // What was typed is still there after a look at another page, unless the stored value has changed meanwhile: the next
+  // saving must not undo a restore.
   Result<> load() {
     return attempt([&] {
       take(with_store<SettingsDb>([this](const SettingsDb& settings) {
-        for (const auto& [key, field] : fields_) field->set(take(settings.get(key)).value_or(""));
+        for (const auto& [key, field] : fields_) {
+          const std::string value = take(settings.get(key)).value_or("");
+          if (std::exchange(stored_[key], value) != value) field->set(value);
+        }
         return Result<>();
       }));
-      const auto single_user = take(with_store(&ConfigDb::get, single_user_key));
-      single_user_.set(single_user == "true" || single_user == "1");
+      const auto mode = take(with_store(&ConfigDb::get, single_user_key));
+      const bool single_user = mode == "true" || mode == "1";
+      if (std::exchange(stored_single_user_, single_user) != single_user) single_user_.set(single_user);
     });
   }
 
@@ -135,9 +139,11 @@ class SettingsPage : public Page {
     std::map<std::string, std::string> typed;
     for (const auto& [key, field] : fields_) typed[key] = field->typed();
     const auto saved = with_store(&SettingsDb::set_all, typed).and_then([&] {
+      stored_ = typed;
       return with_store(&ConfigDb::set_bool, single_user_key, single_user_.value());
     });
     if (!saved) return show_message(this, "Fehler beim Speichern der Einstellungen", saved.error().text);
+    stored_single_user_ = single_user_.value();
     show_message(this, "Einstellungen gespeichert", "Die Änderungen wurden übernommen.");
   }
 
@@ -163,7 +169,8 @@ class SettingsPage : public Page {
     windows::present(about);
   }
 
-  bool loaded_ = false;
+  std::map<std::string, std::string> stored_;  // as last read or saved
+  bool stored_single_user_ = false;
   std::map<std::string, TextField*> fields_;
   StatusLine status_;
   Gtk::Box& form_ = column({});
