@@ -9,12 +9,15 @@
 
 #include "base/dates.h"
 #include "base/log.h"
+#include "service_addresses.h"
+#include "ui/kit/page.h"
 #include "ui/kit/windows.h"
+
+using namespace ui::kit;
 
 namespace ui::qr_code {
 namespace {
 
-constexpr char site[] = "https://kestrowandelin.example";
 constexpr int margin = 4;  // modules
 
 struct Release {
@@ -36,67 +39,23 @@ void for_each_dark_module(const QRcode& code, Paint&& paint) {
       if (code.data[row * code.width + column] & 1) paint(column, row);
 }
 
-class QrWindow : public Gtk::Window {
- public:
-  QrWindow(const std::string& text, const std::string& title, const std::string& explanation) {
-    set_title(markup::readable(title));
-    set_modal();
-    set_resizable(false);
-    set_default_size(480, 560);
-    content_.set_margin(16);
-    add_label("")->set_markup(
-        fmt::format("<span size='x-large' weight='bold'>{} – QR-Code</span>", markup::escaped(title)));
-    Gtk::Label* explained = add_label(markup::readable(explanation));
-    explained->set_max_width_chars(50);
-    explained->set_justify(Gtk::Justification::CENTER);
-    add_picture(text);
-    Gtk::Label* token = add_label("");
-    token->set_selectable();
-    token->set_wrap_mode(Pango::WrapMode::CHAR);
-    token->set_max_width_chars(40);
-    token->add_css_class("qr-token");
-    token->set_text(markup::readable(text));
-    add_label("Token durch Berühren markieren und kopieren (Strg+C)")->add_css_class("dim-label");
+Label& in_the_middle(Label& label) {
+  label.set_xalign(0.5);
+  label.set_halign(Gtk::Align::FILL);
+  label.set_justify(Gtk::Justification::CENTER);
+  return label;
+}
 
-    auto& buttons = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 12);
-    buttons.set_halign(Gtk::Align::CENTER);
-    auto& print = *Gtk::make_managed<Gtk::Button>("Drucken");
-    print.signal_clicked().connect([text, title] { print_qr_token(text, title, title); });
-    auto& close_button = *Gtk::make_managed<Gtk::Button>("Schließen");
-    close_button.signal_clicked().connect(sigc::mem_fun(*this, &QrWindow::close));
-    buttons.append(print);
-    buttons.append(close_button);
-    content_.append(buttons);
-    set_child(content_);
-    close_button.grab_focus();  // else the token's text has it, and looks selected
+Item picture_of(const std::string& token) {
+  const auto drawn = draw(token);
+  if (!drawn) {
+    base::log::warning("[QR-Code] Generierung fehlgeschlagen: " + drawn.error().text);
+    return in_the_middle(text("QR-Code-Fehler:\n" + drawn.error().text));
   }
-
- private:
-  Gtk::Label* add_label(const std::string& text) {
-    auto* label = Gtk::make_managed<Gtk::Label>(text);
-    label->set_halign(Gtk::Align::CENTER);
-    label->set_wrap();
-    label->set_wrap_mode(Pango::WrapMode::WORD_CHAR);
-    content_.append(*label);
-    return label;
-  }
-
-  void add_picture(const std::string& text) {
-    const auto drawn = draw(text);
-    if (!drawn) {
-      base::log::warning("[QR-Code] Generierung fehlgeschlagen: " + drawn.error().text);
-      add_label("QR-Code-Fehler:\n" + drawn.error().text);
-      return;
-    }
-    auto& picture = *Gtk::make_managed<Gtk::Picture>(*drawn);
-    picture.set_size_request(300, 300);
-    picture.set_halign(Gtk::Align::CENTER);
-    picture.set_valign(Gtk::Align::CENTER);
-    content_.append(picture);
-  }
-
-  Gtk::Box content_{Gtk::Orientation::VERTICAL, 12};
-};
+  auto& picture = make<Gtk::Picture>(*drawn);
+  picture.set_size_request(300, 300);
+  return tall(picture);
+}
 
 class TokenSheet : public Gtk::PrintOperation {
  public:
@@ -136,7 +95,7 @@ class TokenSheet : public Gtk::PrintOperation {
     write(40, side + 160, "Monospace", 14, false, token_);
     cairo->set_source_rgb(0.4, 0.4, 0.4);
     write(40, side + 188, "Sans", 9, false, "Ausgestellt am: " + base::dates::shown(base::dates::today()));
-    write(40, height - 25, "Sans", 9, false, std::string("Kestrowandelin – ") + site);
+    write(40, height - 25, "Sans", 9, false, fmt::format("Kestrowandelin – https://{}", service_addresses::product_domain));
   }
 
  private:
@@ -160,8 +119,16 @@ base::Result<Glib::RefPtr<Gdk::Pixbuf>> draw(const std::string& text) {
   return picture;
 }
 
-void show_qr_code_window(const std::string& text, const std::string& title, const std::string& explanation) {
-  windows::open<QrWindow>(text, title, explanation);
+void show_qr_code_window(const std::string& token, const std::string& title, const std::string& explanation) {
+  auto* window = new windows::Dialog(nullptr, title, {480});
+  window->set_resizable(false);
+  window->add({in_the_middle(text(rich("<span size='x-large' weight='bold'>{} – QR-Code</span>", title))),
+               in_the_middle(text(explanation)), picture_of(token), styled(in_the_middle(text(token)), "qr-token"),
+               in_the_middle(hint("Token durch Berühren markieren und kopieren (Strg+C)"))});
+  Button& close = window->close_button();
+  window->add_buttons({button("Drucken", [token, title] { print_qr_token(token, title, title); }), close});
+  window->set_focus(close);
+  windows::present(window);
 }
 
 void show_user_token_qr(const std::string& token, const std::string& name) {

@@ -12,7 +12,7 @@ namespace ui::qr_code {
 // The picture of a code: black modules on white, in the light margin that scanners need.
 base::Result<Glib::RefPtr<Gdk::Pixbuf>> draw(const std::string& text);
 
-void show_qr_code_window(const std::string& text, const std::string& title, const std::string& explanation);
+void show_qr_code_window(const std::string& token, const std::string& title, const std::string& explanation);
 void show_user_token_qr(const std::string& token, const std::string& name);
 void show_group_token_qr(const std::string& token);
 void show_staff_token_qr(const std::string& token, const std::string& name);

@@ -1,72 +1,46 @@
 #include "ui/shared/twofa.h"
 
-#include "ui/kit/background.h"
-#include "ui/kit/windows.h"
+#include "ui/kit/excerpt.h"
+#include "ui/kit/kit.h"
+
+using namespace ui::kit;
 
 namespace ui::twofa {
 namespace {
 
-using base::fail;
-using base::Result;
 using syncing::twofa::ChallengeResponse;
 using syncing::twofa::TwoFaClient;
 using Ended = sigc::slot<void(const Result<>&)>;
 
 // One try: whatever is confirmed or closed ends the dialog, and a new try needs a new challenge.
-class CodeDialog : public Gtk::Window {
+class CodeDialog : public Dialog {
  public:
-  CodeDialog(Gtk::Window& parent, const std::string& text, const TwoFaClient& client,
+  CodeDialog(Gtk::Window& parent, const std::string& request, const TwoFaClient& client,
              const ChallengeResponse& challenge, Ended ended)
-      : client_(client), challenge_(challenge), ended_(std::move(ended)) {
-    set_title("2FA-Code eingeben");
-    set_modal();
-    set_transient_for(parent);
+      : Dialog(&parent, "2FA-Code eingeben"), client_(client), challenge_(challenge), ended_(std::move(ended)) {
     signal_close_request().connect(
         [this] {
           std::exchange(ended_, Ended())(fail("Dialog nicht beendet"));
           return false;
         },
         false);
-
-    auto& message = *Gtk::make_managed<Gtk::Label>(text);
-    message.set_wrap();
-    message.set_max_width_chars(60);
-    message.set_margin(12);
-    message.set_margin_bottom(8);
-    code_.set_placeholder_text("000000");
     code_.set_max_length(6);
     code_.set_input_purpose(Gtk::InputPurpose::DIGITS);
-    code_.set_margin(12);
-    code_.set_margin_top(0);
-    code_.signal_activate().connect(sigc::mem_fun(*this, &CodeDialog::confirm));
-
-    auto& buttons = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
-    buttons.set_halign(Gtk::Align::END);
-    buttons.set_margin(12);
-    auto& cancel = *Gtk::make_managed<Gtk::Button>("Abbrechen");
-    cancel.signal_clicked().connect([this] { end(fail("2FA abgebrochen")); });
-    confirm_.add_css_class("suggested-action");
-    confirm_.signal_clicked().connect(sigc::mem_fun(*this, &CodeDialog::confirm));
-    buttons.append(cancel);
-    buttons.append(confirm_);
-
-    auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL);
-    content.append(message);
-    content.append(code_);
-    content.append(buttons);
-    set_child(content);
+    add({text(request), code_.on_enter(on(&CodeDialog::confirm))});
+    add_buttons({button("Abbrechen", on(&CodeDialog::cancel)), confirm_.suggested()});
+    set_focus(code_);
   }
 
  private:
+  void cancel() { end(fail("2FA abgebrochen")); }
+
   void confirm() {
-    const std::string code = code_.get_text();
-    if (code.size() != 6) return end(fail("2FA abgebrochen"));
-    unset_focus();
-    code_.set_sensitive(false);
-    confirm_.set_sensitive(false);
+    const std::string code = code_.typed();
+    if (code.size() != 6) return cancel();
     background::run(
-        *this, [client = client_, challenge = challenge_, code] { return client.verify(challenge, code); },
-        sigc::mem_fun(*this, &CodeDialog::end));
+        *this, {{code_, confirm_}},
+        [client = client_, challenge = challenge_, code] { return client.verify(challenge, code); },
+        on(&CodeDialog::end));
   }
 
   void end(const Result<>& outcome) {
@@ -78,13 +52,13 @@ class CodeDialog : public Gtk::Window {
   TwoFaClient client_;
   ChallengeResponse challenge_;
   Ended ended_;
-  Gtk::Entry code_;
-  Gtk::Button confirm_{"Bestätigen"};
+  TextField code_{"000000"};
+  Button confirm_{"Bestätigen", on(&CodeDialog::confirm)};
 };
 
 void show_code_dialog(Gtk::Window& parent, const TwoFaClient& client, const ChallengeResponse& challenge,
                       const Ended& ended) {
-  windows::open<CodeDialog>(parent, challenge.message + "\n\nBitte gib den 6-stelligen Code ein:", client, challenge,
+  windows::open<CodeDialog>(parent, excerpt(challenge.message, 500, 5) + "\n\nBitte gib den 6-stelligen Code ein:", client, challenge,
                             ended);
 }
 
