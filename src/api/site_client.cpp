@@ -5,7 +5,6 @@
 #include "base/text.h"
 #include "db/config_db.h"
 #include "db/with_store.h"
-#include "service_addresses.h"
 #include "sync/pinnwand_api.h"
 
 namespace api::site_client {
@@ -63,10 +62,7 @@ Result<Record> get(const char* path, const char* what) {
 
 }  // namespace
 
-std::string site_url() {
-  const std::string stored = base::http::base_address(db::config_db::text_of("site_server_url"));
-  return stored.empty() ? service_addresses::website() : stored;
-}
+std::string site_url() { return syncing::pinnwand_api::address_under("site_server_url"); }
 
 std::string passkey() { return db::config_db::text_of(passkey_key); }
 

@@ -1,14 +1,10 @@
 #include "db/pinnwand_db.h"
 
-#include "base/text.h"
-
 namespace db::pinnwand_db {
 namespace {
 
 void save(SQLite::Database& connection, const PinnwandEntry& entry) {
-  static const std::string replace =
-      base::text::replace_all(insert_into("pinnwand", columns_of<PinnwandEntry>()), "INSERT", "INSERT OR REPLACE");
-  execute_with(connection, replace, entry);
+  execute_with(connection, replace_into("pinnwand", columns_of<PinnwandEntry>()), entry);
 }
 
 std::vector<PinnwandEntry> read_readable(SQLite::Statement rows) {

@@ -51,10 +51,12 @@ Result<std::vector<ServerPost>> read_posts(const Response& answer) {
 
 }  // namespace
 
-std::string server_url() {
-  const std::string stored = base::http::base_address(db::config_db::text_of(url_key));
+std::string address_under(const std::string& key) {
+  const std::string stored = base::http::base_address(db::config_db::text_of(key));
   return stored.empty() ? service_addresses::website() : stored;
 }
+
+std::string server_url() { return address_under(url_key); }
 
 Result<> set_server_url(const std::string& url) {
   return db::with_store(&ConfigDb::set, url_key, base::http::base_address(url));

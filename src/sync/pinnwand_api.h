@@ -91,7 +91,9 @@ struct NewPost {
   }
 };
 
-// The stored address, or the operator's own where there is none.
+// The address that the configuration holds under the key, or the operator's own where there is none.
+std::string address_under(const std::string& key);
+
 std::string server_url();
 base::Result<> set_server_url(const std::string& url);
 std::string admin_token();

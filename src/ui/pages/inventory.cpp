@@ -2,7 +2,7 @@
 
 #include "db/inventory_db.h"
 #include "ui/kit/kit.h"
-#include "ui/look/icons.h"
+#include "ui/look/drawings.h"
 
 using namespace ui::kit;
 using namespace models::inventory;
@@ -13,12 +13,8 @@ namespace {
 
 constexpr char missing_color[] = "#ff003c";
 
-constexpr char warning_icon[] = R"(<path d="M12 2 23 21H1z" fill="#f5b301"/>
-    <path d="M11 9h2v6h-2zM11 17h2v2h-2z" fill="#212121"/>)";
-constexpr char found_icon[] = R"(<circle cx="12" cy="12" r="10" fill="#2e7d32"/>
-    <path d="m7 12.5 3.5 3.5 6.5-7" fill="none" stroke="#fff" stroke-width="2.4"/>)";
-constexpr char bin_icon[] = R"(<path d="M9 2h6v2h5v2H4V4h5zM5 7h14l-1 15H6z" fill="currentColor"/>
-    <path d="M10 10v9M14 10v9" stroke="#fff" stroke-width="1.5"/>)";
+const std::string warning_icon =
+    icons::svg(R"(<path d="M12 2 23 21H1z" fill="#f5b301"/><path d="M11 9h2v6h-2zM11 17h2v2h-2z" fill="#212121"/>)");
 
 using Work = std::function<void(const InventoryItem&)>;
 
@@ -26,8 +22,8 @@ class ButtonsCell : public Gtk::Box {
  public:
   ButtonsCell(const Work& toggle_missing, const Work& remove)
       : lost_(button_for(warning_icon, "Als vermisst melden", toggle_missing)),
-        found_(button_for(found_icon, "Als wieder vorhanden markieren", toggle_missing)) {
-    append(row({lost_, found_, button_for(bin_icon, "Aus Inventarliste entfernen", remove)}, Gap::tight));
+        found_(button_for(drawings::tick, "Als wieder vorhanden markieren", toggle_missing)) {
+    append(row({lost_, found_, button_for(drawings::waste_bin, "Aus Inventarliste entfernen", remove)}, Gap::tight));
   }
 
   void show_record(const InventoryItem& item) {
@@ -37,8 +33,8 @@ class ButtonsCell : public Gtk::Box {
   }
 
  private:
-  Gtk::Button& button_for(const char* shapes, const char* name, const Work& work) {
-    return icon_button(icons::svg(shapes), name, [this, work] { work(InventoryItem(item_)); });
+  Gtk::Button& button_for(const std::string& svg, const char* name, const Work& work) {
+    return icon_button(svg, name, [this, work] { work(InventoryItem(item_)); });
   }
 
   InventoryItem item_;
