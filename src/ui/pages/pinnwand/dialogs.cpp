@@ -26,7 +26,8 @@ class EntryForm : public FormWindow {
     add_fields(
         {{"Kategorie", category_}, {"Titel *", title_}, {"Beschreibung", description_}, {"Ort / PLZ *", location_}});
     add({framed("Kontaktdaten (optional)", {name_, email_, phone_, website_})});
-    set_focus(title_);
+    // An entry without a category stands in no list, so the keyboard does not begin behind that choice.
+    category.empty() ? set_focus(category_) : set_focus(title_);
   }
 
  private:
@@ -78,7 +79,9 @@ class ModerationDialog : public Dialog {
     posts_.set_size_request(-1, 280);
     add({hint("Diese Einträge warten auf Freigabe. Freigegebene Einträge erscheinen auf der öffentlichen Pinnwand."),
          posts_});
-    add_buttons({close_button()});
+    Button& close = close_button();
+    add_buttons({close});
+    set_focus(close);  // on the first post's tick, one Enter too many would publish it unread
     posts_.fill(std::move(pending), "");
   }
 

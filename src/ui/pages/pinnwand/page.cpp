@@ -47,6 +47,7 @@ Label& create_badge_label(const char* color, const std::string& caption) {
 Item category_grid() {
   auto& buttons = grid({}, Gap::tight);
   buttons.set_column_homogeneous();
+  buttons.set_can_focus(false);  // they only show what there is: sixteen stops for Tab would lead nowhere
   int place = 0;
   for (const Category& category : categories()) {
     buttons.attach(styled(wide(button(icons::svg(category.shapes), category.label, {})), "pinnwand-cat-btn"), place % 5,

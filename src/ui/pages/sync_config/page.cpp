@@ -253,9 +253,9 @@ class SyncConfigPage : public Page {
   }
 
   void begin(const std::string& running, const Result<>& second_factor) {
-    if (!service_.report(second_factor, {}, "2FA-Fehler: ")) return start_.set_sensitive();
+    if (!service_.report(second_factor, {}, "2FA-Fehler: ")) return offer(start_);
     service_.say(colored("blue", "Sync-Dienst wird gestartet…"));
-    stop_.set_sensitive();
+    offer(stop_);
     starting_ = Glib::signal_timeout().connect(on(&SyncConfigPage::show_running, running), 500);
   }
 
@@ -267,8 +267,14 @@ class SyncConfigPage : public Page {
   void stop() {
     starting_.disconnect();
     service_.say(colored("gray", "Sync-Dienst gestoppt"));
-    start_.set_sensitive();
     stop_.set_sensitive(false);
+    offer(start_);
+  }
+
+  // The button that was pressed has lost the keyboard in being locked.
+  void offer(Button& next) {
+    next.set_sensitive();
+    if (get_root() && !get_root()->get_focus()) next.grab_focus();
   }
 
   std::optional<User> user_;
