@@ -95,7 +95,8 @@ class TokenSheet : public Gtk::PrintOperation {
     write(40, side + 160, "Monospace", 14, false, token_);
     cairo->set_source_rgb(0.4, 0.4, 0.4);
     write(40, side + 188, "Sans", 9, false, "Ausgestellt am: " + base::dates::shown(base::dates::today()));
-    write(40, height - 25, "Sans", 9, false, fmt::format("Kestrowandelin – https://{}", service_addresses::product_domain));
+    write(40, height - 25, "Sans", 9, false,
+          fmt::format("Kestrowandelin – https://{}", service_addresses::product_domain));
   }
 
  private:
@@ -122,8 +123,11 @@ base::Result<Glib::RefPtr<Gdk::Pixbuf>> draw(const std::string& text) {
 void show_qr_code_window(const std::string& token, const std::string& title, const std::string& explanation) {
   auto* window = new windows::Dialog(nullptr, title, {480});
   window->set_resizable(false);
+  // Whoever types it off would take a hyphen at the end of a line for a part of it.
+  const Text unhyphenated = rich("<span insert_hyphens='false'>{}</span>", token);
   window->add({in_the_middle(text(rich("<span size='x-large' weight='bold'>{} – QR-Code</span>", title))),
-               in_the_middle(text(explanation)), picture_of(token), styled(in_the_middle(text(token)), "qr-token"),
+               in_the_middle(text(explanation)), picture_of(token),
+               styled(in_the_middle(text(unhyphenated)), "qr-token"),
                in_the_middle(hint("Token durch Berühren markieren und kopieren (Strg+C)"))});
   Button& close = window->close_button();
   window->add_buttons({button("Drucken", [token, title] { print_qr_token(token, title, title); }), close});

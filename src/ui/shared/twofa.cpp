@@ -58,8 +58,8 @@ class CodeDialog : public Dialog {
 
 void show_code_dialog(Gtk::Window& parent, const TwoFaClient& client, const ChallengeResponse& challenge,
                       const Ended& ended) {
-  windows::open<CodeDialog>(parent, excerpt(challenge.message, 500, 5) + "\n\nBitte gib den 6-stelligen Code ein:", client, challenge,
-                            ended);
+  windows::open<CodeDialog>(
+      parent, excerpt(challenge.message, 500, 5) + "\n\nBitte gib den 6-stelligen Code ein:", client, challenge, ended);
 }
 
 void show_totp_dialog(Gtk::Window& parent, const TwoFaClient& client, const ChallengeResponse& challenge,
