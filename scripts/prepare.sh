@@ -4,7 +4,7 @@ packages=(
   # the program
   g++ cmake ninja-build mold ccache pkg-config
   libgtkmm-4.0-dev libsqlitecpp-dev libexpected-dev libfmt-dev libhowardhinnant-date-dev nlohmann-json3-dev
-  libcurl4-openssl-dev libssl-dev libqrencode-dev libargon2-dev libqpdf-dev liblcms2-dev libpugixml-dev zlib1g-dev
+  libcurl4-openssl-dev libssl-dev libqrencode-dev libargon2-dev libqpdf-dev liblcms2-dev zlib1g-dev
   libwebkitgtk-6.0-dev tesseract-ocr tesseract-ocr-deu tesseract-ocr-fra
   ca-certificates xdg-utils adwaita-icon-theme librsvg2-common fonts-dejavu-core fonts-liberation2
   # its tests

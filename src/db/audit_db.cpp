@@ -68,10 +68,6 @@ Result<std::vector<AuditLog>> AuditDb::get_all(std::int64_t limit) const {
   });
 }
 
-bool column_exists(SQLite::Database& connection, const std::string& column) {
-  return attempt([&] { return has_column(connection, "audit_log", column); }).value_or(false);
-}
-
 }  // namespace audit_db
 
 void log_audit(const std::string& action, const std::string& entity_type, std::int64_t entity_id,

@@ -36,9 +36,6 @@ class AuditDb {
   Connection connection_;
 };
 
-// Whether `audit_log` has that column; false where there is no such table.
-bool column_exists(SQLite::Database& connection, const std::string& column);
-
 }  // namespace audit_db
 
 // Notes a change that has been committed. The entry is written on a connection of its own, so a caller that still holds

@@ -61,12 +61,6 @@ Result<int> CareServiceDb::add(std::int64_t patient_id, base::dates::Date servic
   return add_care_service(*connection_, patient_id, service_date, service_type, description, minutes);
 }
 
-Result<std::vector<CareService>> CareServiceDb::get_all() const {
-  return attempt([&] {
-    return read_all<CareService>(query(*connection_, std::string(select_services) + "ORDER BY service_date, id"));
-  });
-}
-
 Result<std::vector<CareService>> CareServiceDb::get_by_patient(std::int64_t patient_id) const {
   return attempt([&] {
     return read_all<CareService>(query(

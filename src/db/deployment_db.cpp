@@ -67,13 +67,6 @@ Result<int> DeploymentDb::insert(const Deployment& deployment) {
   });
 }
 
-Result<int> DeploymentDb::update(const Deployment& deployment) {
-  return attempt([&] {
-    static const std::string sql = update_by_id("deployments", columns_of<Deployment>({"id", "created_at"}));
-    return execute_with(*connection_, sql, deployment);
-  });
-}
-
 Result<> DeploymentDb::save(const Deployment& deployment) {
   return attempt([&] {
     Deployment stamped = deployment;

@@ -36,9 +36,8 @@ class DeploymentDb {
  public:
   static Result<DeploymentDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // The number of rows written. The times are the record's; an update leaves `created_at`.
+  // The number of rows written. The times are the record's.
   Result<int> insert(const Deployment& deployment);
-  Result<int> update(const Deployment& deployment);
 
   // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written.
   // `save` plans a new visit when the id is 0; an older one keeps its stored status.

@@ -22,7 +22,4 @@ base::Result<base::dates::DateTime> parse_datetime(int column, std::string_view 
   return converted(column, text, base::dates::parse_datetime(text), "JJJJ-MM-TT hh:mm:ss");
 }
 
-std::string fmt_date(base::dates::Date value) { return base::dates::format(value); }
-std::string fmt_datetime(base::dates::DateTime value) { return base::dates::format(value); }
-
 }  // namespace db::helpers

@@ -11,7 +11,5 @@ namespace db::helpers {
 
 base::Result<base::dates::Date> parse_date(int column, std::string_view text);
 base::Result<base::dates::DateTime> parse_datetime(int column, std::string_view text);
-std::string fmt_date(base::dates::Date value);
-std::string fmt_datetime(base::dates::DateTime value);
 
 }  // namespace db::helpers

@@ -69,13 +69,4 @@ Result<std::vector<InventoryItem>> InventoryDb::get_all() const {
   });
 }
 
-Result<std::map<std::string, std::int64_t>> InventoryDb::count_by_status() const {
-  return attempt([&] {
-    SQLite::Statement rows = query(*connection_, "SELECT status, COUNT(*) FROM inventory_items GROUP BY status");
-    std::map<std::string, std::int64_t> counts;
-    while (rows.executeStep()) counts[rows.getColumn(0).getString()] += value_at<std::int64_t>(rows, 1);
-    return counts;
-  });
-}
-
 }  // namespace db::inventory_db

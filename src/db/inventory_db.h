@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <string>
 #include <vector>
 
@@ -25,7 +24,6 @@ class InventoryDb {
 
   // What is missing first, then by category and name.
   Result<std::vector<InventoryItem>> get_all() const;
-  Result<std::map<std::string, std::int64_t>> count_by_status() const;
 
  private:
   explicit InventoryDb(Connection connection) : connection_(std::move(connection)) {}

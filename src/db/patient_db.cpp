@@ -124,8 +124,6 @@ Result<int> PatientDb::update(const Patient& patient) {
   });
 }
 
-Result<int> PatientDb::save(const Patient& patient) { return patient.id == 0 ? insert(patient) : update(patient); }
-
 Result<std::int64_t> PatientDb::create(Patient patient) {
   patient.created_at = patient.updated_at = base::dates::now();
   return insert(patient).map([&](int) { return connection_->getLastInsertRowid(); });

@@ -26,17 +26,10 @@ class PatientDb {
  public:
   static Result<PatientDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // The store's connection, for statements on several tables at once.
-  template <class Work>
-  decltype(auto) with_conn(Work&& work) {
-    return std::forward<Work>(work)(*connection_);
-  }
-
   // The number of rows written. A new patient without synchronisation token gets one; an update never touches the
   // token or `created_at`, and writes nothing (0) when the patient was deleted meanwhile.
   Result<int> insert(const Patient& patient);
   Result<int> update(const Patient& patient);
-  Result<int> save(const Patient& patient);  // inserts when the id is 0
 
   // The id of a new patient, who comes into being now.
   Result<std::int64_t> create(Patient patient);

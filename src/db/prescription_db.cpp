@@ -126,10 +126,6 @@ Result<std::vector<Prescription>> PrescriptionDb::get_all() const {
   return attempt([&] { return select(*connection_, ""); });
 }
 
-Result<std::vector<Prescription>> PrescriptionDb::get_by_patient(std::int64_t patient_id) const {
-  return attempt([&] { return select(*connection_, "WHERE patient_id = ?1", patient_id); });
-}
-
 Result<std::vector<PrescriptionSummary>> PrescriptionDb::search(const std::string& text) const {
   return attempt([&] {
     SQLite::Statement rows = query(

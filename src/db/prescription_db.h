@@ -30,7 +30,6 @@ class PrescriptionDb {
 
   Result<std::optional<Prescription>> get_by_id(std::int64_t id) const;
   Result<std::vector<Prescription>> get_all() const;
-  Result<std::vector<Prescription>> get_by_patient(std::int64_t patient_id) const;
   // By a part of the patient's first or last name, the diagnosis or the doctor's name; all for an empty text.
   Result<std::vector<PrescriptionSummary>> search(const std::string& text) const;
 

@@ -228,8 +228,4 @@ Result<std::optional<Role>> UserDb::get_role_by_name(const std::string& name) co
       [&] { return read_first<Role>(query(*connection_, std::string(select_roles) + "WHERE name = ?1", name)); });
 }
 
-Result<std::vector<Role>> UserDb::get_roles_for_user(std::int64_t id) const {
-  return attempt([&] { return roles_of(*connection_, id); });
-}
-
 }  // namespace db::user_db

@@ -43,7 +43,6 @@ class UserDb {
   Result<std::optional<User>> get_user_by_id(std::int64_t id) const;
   Result<std::vector<Role>> get_all_roles() const;
   Result<std::optional<Role>> get_role_by_name(const std::string& name) const;
-  Result<std::vector<Role>> get_roles_for_user(std::int64_t id) const;
 
  private:
   explicit UserDb(Connection connection) : connection_(std::move(connection)) {}

@@ -27,17 +27,12 @@ CREATE INDEX IF NOT EXISTS idx_visit_confirmations_deployment ON visit_confirmat
 CREATE INDEX IF NOT EXISTS idx_visit_confirmations_patient ON visit_confirmations(patient_id);
 CREATE INDEX IF NOT EXISTS idx_visit_confirmations_date ON visit_confirmations(visit_date);)";
 
-std::int64_t write(SQLite::Database& connection, VisitConfirmation visit) {
+void write(SQLite::Database& connection, VisitConfirmation visit) {
   const auto columns = columns_of<VisitConfirmation>({"id", "created_at"});
   const auto earlier = read_first<VisitConfirmation>(
       query(connection, "SELECT * FROM visit_confirmations WHERE deployment_id = ?1", visit.deployment_id));
-  if (!earlier) {
-    execute_with(connection, insert_into(table, columns), visit);
-    return connection.getLastInsertRowid();
-  }
-  visit.id = earlier->id;
-  execute_with(connection, update_by_id(table, columns), visit);
-  return visit.id;
+  if (earlier) visit.id = earlier->id;
+  execute_with(connection, earlier ? update_by_id(table, columns) : insert_into(table, columns), visit);
 }
 
 }  // namespace
@@ -51,15 +46,6 @@ Result<VisitDb> VisitDb::open(const std::filesystem::path& file) {
   });
 }
 
-Result<std::int64_t> VisitDb::add_visit(const VisitConfirmation& visit) {
-  return attempt([&] {
-    Transaction only_one(*connection_);
-    const std::int64_t id = write(*connection_, visit);
-    only_one.commit();
-    return id;
-  });
-}
-
 Result<> VisitDb::confirm(const VisitConfirmation& visit) {
   return attempt([&] {
     Transaction both(*connection_);
@@ -67,13 +53,6 @@ Result<> VisitDb::confirm(const VisitConfirmation& visit) {
     if (visit.deployment_id) take(deployment_db::mark_deployment_done(*connection_, *visit.deployment_id));
     both.commit();
     fmt::print(stderr, "[VISIT] Besuch bestätigt für Patient {}\n", visit.patient_id);
-  });
-}
-
-Result<std::vector<VisitConfirmation>> VisitDb::get_all_visits() const {
-  return attempt([&] {
-    return read_all<VisitConfirmation>(
-        query(*connection_, "SELECT * FROM visit_confirmations ORDER BY visit_date DESC, start_time DESC"));
   });
 }
 

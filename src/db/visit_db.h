@@ -19,13 +19,11 @@ class VisitDb {
  public:
   static Result<VisitDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // The id of the row written. A second confirmation of a deployment replaces the first, but for `created_at`.
-  Result<std::int64_t> add_visit(const VisitConfirmation& visit);
-  // The same, and its deployment is done: both or neither.
+  // Stores it, and its deployment is done: both or neither. A second confirmation of a deployment replaces the first,
+  // but for `created_at`.
   Result<> confirm(const VisitConfirmation& visit);
 
   // Latest first.
-  Result<std::vector<VisitConfirmation>> get_all_visits() const;
   Result<std::vector<VisitConfirmation>> get_visits_for_patient(std::int64_t patient_id) const;
   // Earliest first.
   Result<std::vector<VisitConfirmation>> get_visits_for_date(const std::string& day) const;

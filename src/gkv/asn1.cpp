@@ -68,20 +68,6 @@ std::string der_oid(std::string_view dotted) {
   return der_tagged(tag::oid, content);
 }
 
-std::string oid_zu_string(std::string_view content) {
-  if (content.empty()) return {};
-  const auto first = static_cast<unsigned char>(content.front());
-  std::string dotted = fmt::format("{}.{}", first / 40, first % 40);
-  std::uint64_t arc = 0;
-  for (const unsigned char byte : content.substr(1)) {
-    // An arc that runs over would pass for a small one, and the identifier for another.
-    if (arc >> 57) return {};
-    arc = arc << 7 | (byte & 0x7F);
-    if (byte < 0x80) dotted += fmt::format(".{}", std::exchange(arc, 0));
-  }
-  return dotted;
-}
-
 std::string algorithm_identifier(std::string_view dotted) { return der_sequence({der_oid(dotted), der_null()}); }
 
 }  // namespace gkv::asn1

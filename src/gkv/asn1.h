@@ -38,9 +38,8 @@ std::string der_kontext(std::uint8_t number, std::string_view content);
 std::string der_sequence(std::initializer_list<std::string_view> elements);
 std::string der_set(std::initializer_list<std::string_view> elements);
 
-// Between "1.2.840.113549" and an OBJECT IDENTIFIER: `der_oid` gives the element, `oid_zu_string` takes its content.
+// The OBJECT IDENTIFIER of "1.2.840.113549".
 std::string der_oid(std::string_view dotted);
-std::string oid_zu_string(std::string_view content);
 
 // An algorithm without parameters: its identifier and NULL.
 std::string algorithm_identifier(std::string_view dotted);

@@ -67,8 +67,6 @@ Result<std::string_view> bit_string_inhalt(const DerElement& element) {
   return element.inhalt.substr(1);
 }
 
-std::string oid_wert(const DerElement& element) { return oid_zu_string(element.inhalt); }
-
 std::optional<base::dates::DateTime> zeit_aus_der(const DerElement& element) {
   std::string text(base::text::trim(base::text::valid(element.inhalt)));
   if (element.tag == tag::utc_time && text.size() == 13 && text.ends_with('Z'))

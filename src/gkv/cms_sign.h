@@ -29,7 +29,6 @@ base::Result<DerElement> obj(std::string_view der, std::size_t start, std::size_
 base::Result<std::vector<DerElement>> elemente(std::string_view der, const DerElement& outer, std::string_view kontext);
 
 base::Result<std::string_view> bit_string_inhalt(const DerElement& element);
-std::string oid_wert(const DerElement& element);
 // A UTCTime or a GeneralizedTime, to the second, as it stands there: in UTC.
 std::optional<base::dates::DateTime> zeit_aus_der(const DerElement& element);
 

@@ -23,10 +23,10 @@ TEST(InventoryDb, ListsWhatIsMissingFirstAndForgivesOddRows) {
   EXPECT_EQ(std::tuple(items[1].purchase_date, items[1].value_eur), std::tuple(bought, 899.5));
   EXPECT_EQ(std::tuple(items[2].category, items[2].purchase_date.has_value(), items[2].value_eur),
             std::tuple("Sonstiges", false, 0));
-  EXPECT_EQ(take(inventory.count_by_status()).at("vorhanden"), 2);
+  EXPECT_EQ(items[2].status, "vorhanden");
 
   take(inventory.remove(key));
-  EXPECT_FALSE(take(inventory.count_by_status()).contains("vermisst"));
+  EXPECT_EQ(take(inventory.get_all()).at(0).name, "Laptop");
 }
 
 TEST(InventoryValue, TakesPointsAsThousandsMarksOnlyBeforeAComma) {

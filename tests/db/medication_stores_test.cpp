@@ -91,7 +91,7 @@ TEST_F(MedicationStores, OlderTablesGainTheirColumns) {
     ALTER TABLE prescriptions DROP COLUMN diagnosis_text;)");
   EXPECT_EQ(take(with_store(&MedicationDb::get_by_patient, 1)).at(0).notes, "alt");
   prescribe({.patient_id = 1, .diagnosis_text = "Gicht"});
-  EXPECT_EQ(take(with_store(&PrescriptionDb::get_by_patient, 1)).at(0).diagnosis_text, "Gicht");
+  EXPECT_EQ(take(with_store(&PrescriptionDb::get_all)).at(0).diagnosis_text, "Gicht");
 }
 
 TEST_F(MedicationStores, ADoseBelongsToItsDayAndKeepsItsMedicine) {

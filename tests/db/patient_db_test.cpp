@@ -37,21 +37,21 @@ TEST_F(PatientStore, KeepsEveryField) {
   Patient entered = support::full_patient("O'Brien");
   entered.middle_name = "";  // which is not the same as none
   entered.biography.reset();
-  EXPECT_EQ(store.save(entered), 1);
+  EXPECT_EQ(store.insert(entered), 1);
   entered.id = 1;
   EXPECT_EQ(base::json::write(**store.get_by_id(1)).dump(1), base::json::write(entered).dump(1));
 
   Patient changed = patient("Groß");
   changed.id = 1;
   changed.created_at += std::chrono::hours(1);
-  EXPECT_EQ(store.save(changed), 1);
+  EXPECT_EQ(store.update(changed), 1);
   const Patient stored = **store.get_by_id(1);
   EXPECT_EQ(without(base::json::write(stored), {"sync_token", "created_at"}).dump(1),
             without(base::json::write(changed), {"sync_token", "created_at"}).dump(1));
   EXPECT_EQ(stored.sync_token, entered.sync_token);
   EXPECT_EQ(stored.created_at, entered.created_at);
   changed.id = 7;
-  EXPECT_EQ(store.save(changed), 0);
+  EXPECT_EQ(store.update(changed), 0);
 }
 
 TEST_F(PatientStore, InsertsWithATokenOrNotAtAll) {
@@ -153,10 +153,6 @@ TEST_F(PatientStore, DeletesAPatientWithAllRecordsOrNothing) {
   }
   database.exec("INSERT INTO patient_contacts VALUES (1, 2)");
 
-  const auto remove = [&](std::int64_t id) {
-    return store.with_conn(
-        [&](SQLite::Database& connection) { return db::patient_db::delete_with_records(connection, id); });
-  };
   const auto left = [&] {
     std::string ids;
     for (const char* table : {"patients", "deployments", "care_services", "medications", "medication_administrations",
@@ -164,12 +160,12 @@ TEST_F(PatientStore, DeletesAPatientWithAllRecordsOrNothing) {
       ids += value(database, std::string("SELECT group_concat(id, '') FROM ") + table) + " ";
     return ids + value(database, "SELECT group_concat(invoice_id, '') FROM invoice_items");
   };
-  EXPECT_TRUE(remove(1));
+  EXPECT_TRUE(store.remove(1));
   EXPECT_EQ(left(), "23 23 23 23 23 23 23 23");
-  EXPECT_EQ(remove(2).error().text, "FOREIGN KEY constraint failed");
+  EXPECT_EQ(store.remove(2).error().text, "FOREIGN KEY constraint failed");
   EXPECT_EQ(left(), "23 23 23 23 23 23 23 23") << "a contact keeps the patient and everything else";
-  EXPECT_TRUE(remove(3));
-  EXPECT_TRUE(remove(3)) << "somebody else was faster";
+  EXPECT_TRUE(store.remove(3));
+  EXPECT_TRUE(store.remove(3)) << "somebody else was faster";
   EXPECT_EQ(left(), "2 2 2 2 2 2 2 2");
 }
 

@@ -132,14 +132,14 @@ TEST_F(PlanningStores, AVisitHasOneConfirmationAndIsDoneWithIt) {
   models::visit::VisitConfirmation visit{.deployment_id = 1, .visit_date = "2025-03-04", .start_time = "08:00"};
   ASSERT_TRUE(visits.confirm(visit));
   visit.confirmed_by = "Tochter";
-  EXPECT_EQ(take(visits.add_visit(visit)), 1);
+  ASSERT_TRUE(visits.confirm(visit));
   EXPECT_EQ(value("SELECT status FROM deployments"), "erledigt");
 
   visit.deployment_id = 2;
   EXPECT_FALSE(visits.confirm(visit));
   visit.deployment_id.reset();
   visit.start_time = "14:00";
-  EXPECT_NE(take(visits.add_visit(visit)), take(visits.add_visit(visit)));
+  EXPECT_TRUE(visits.confirm(visit) && visits.confirm(visit));
   EXPECT_EQ(take(visits.count_per_day(day("2025-03-01"), day("2025-03-04"))), (Days{{"2025-03-04", 3}}));
   EXPECT_EQ(take(visits.get_visits_for_date("2025-03-04")).front().confirmed_by, "Tochter");
   EXPECT_EQ(take(visits.get_visits_for_patient(0)).front().start_time, "14:00");

@@ -55,7 +55,7 @@ TEST_F(ServiceStores, RecordAServiceUnderTheCataloguesNameAndCategory) {
     EXPECT_EQ(stored.billing_category, category) << typed;
   }
   EXPECT_FALSE(add_care_service(*connection, 99, day("2025-03-05"), "Baden", "", 30));
-  EXPECT_EQ(CareServiceDb::open()->get_all()->size(), cases.size());
+  EXPECT_EQ(CareServiceDb::open()->get_by_patient(1)->size(), cases.size());
 }
 
 TEST_F(ServiceStores, ReadServicesByDayAndHideNone) {
@@ -64,7 +64,7 @@ TEST_F(ServiceStores, ReadServicesByDayAndHideNone) {
         created_at, updated_at, billing_category) VALUES
       (1, 'Baden, kurz', '2025-03-06', 20, 'Eva', NULL, '2025-03-06 09:00:00', '2025-03-06 09:00:01', NULL),
       (1, 'Betten', '2025-03-05', 10, 'Eva', 'im "Liegen"', '2025-03-06 09:00:00', '2025-03-06 09:00:00', 'SGB XI');)");
-  const auto services = CareServiceDb::open()->get_all();
+  const auto services = CareServiceDb::open()->get_by_patient(1);
   ASSERT_TRUE(services) << services.error().text;
   EXPECT_EQ(services->front().service_type, "Betten");
   const std::string written =
@@ -154,7 +154,7 @@ TEST(OlderServiceStores, GainTheirNewerColumns) {
       created_at TEXT NOT NULL DEFAULT (datetime('now')), updated_at TEXT NOT NULL DEFAULT (datetime('now')));
     INSERT INTO service_types (name) VALUES ('Baden');)");
   for (int opening = 0; opening < 2; ++opening) {
-    EXPECT_EQ(CareServiceDb::open()->get_all()->front().billing_category, "Privat");
+    EXPECT_EQ(CareServiceDb::open()->get_by_patient(1)->front().billing_category, "Privat");
     EXPECT_EQ(ServiceCatalogDb::open()->get_all_service_types()->front().lk_code, std::nullopt);
   }
 }

@@ -108,12 +108,7 @@ TEST(Labels, AreSelectableOutsideButtons) {
   EXPECT_FALSE(dynamic_cast<Gtk::Label*>(pressed.get_child())->get_selectable());
 }
 
-TEST(TextTable, DrawsLinesByCharacterWidth) {
-  EXPECT_EQ(utils::raster_header_top({3, 5}), "┌───┬─────┐");
-  EXPECT_EQ(utils::raster_separator({3, 5}), "├───┼─────┤");
-  EXPECT_EQ(utils::raster_header_bottom({}), "└┘");
-  EXPECT_EQ(utils::raster_table_row({{"Name", 6}, {"12", 4, false}}), "│Name  │  12│");
-  EXPECT_EQ(utils::raster_table_row({{"Pflegegrad", 6}, {"Größe", 5}, {"x", 0}}), "│Pfleg…│Größe│…│");
+TEST(TextTable, PutsTheColonIntoItsColumn) {
   EXPECT_EQ(utils::raster_label("Name", "Meier", 10), "Name ... : Meier");
   EXPECT_EQ(utils::raster_label("Name", "Meier", 7), "Name  : Meier");
   EXPECT_EQ(utils::raster_kv("", "Diagnosen", "F03", 28), " Diagnosen ............... : F03");

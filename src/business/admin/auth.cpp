@@ -47,6 +47,5 @@ bool user_can_access_sidebar(const models::user::User& user, std::string_view me
 }
 
 std::string generate_user_sync_token() { return models::sync_token::for_user(); }
-std::string generate_patient_sync_token() { return models::sync_token::for_patient(); }
 
 }  // namespace business::auth

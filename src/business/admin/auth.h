@@ -17,6 +17,5 @@ bool is_admin(const models::user::User& user);
 bool user_can_access_sidebar(const models::user::User& user, std::string_view menu_key);
 
 std::string generate_user_sync_token();
-std::string generate_patient_sync_token();
 
 }  // namespace business::auth

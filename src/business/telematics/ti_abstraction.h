@@ -81,7 +81,6 @@ class KonnektorAdapter {
   virtual Result<VsdmData> query_vsdm(std::int64_t patient_id) const = 0;
   virtual Result<std::vector<EauRecord>> query_eau(std::int64_t patient_id) const = 0;
   virtual Result<std::vector<ERezeptRecord>> query_erezept(std::int64_t patient_id) const = 0;
-  Result<std::vector<ERezeptRecord>> query_erezpt(std::int64_t patient_id) const { return query_erezept(patient_id); }
 
   // Sending and uploading give the id that the back end has for the message or document.
   virtual Result<std::string> send_kim_message(const std::string& sender, const std::string& recipient,

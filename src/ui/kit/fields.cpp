@@ -92,8 +92,6 @@ Result<Date> DateField::value() const {
       fmt::format("Bitte geben Sie ein Datum wie {} ein.", form_ == DateForm::iso ? "2026-12-31" : "31.12.2026"));
 }
 
-void TimeField::set(std::optional<Time> time) { set_text(time ? base::dates::format(*time) : ""); }
-
 Result<Time> TimeField::value() const {
   if (const auto time = base::dates::parse_time(fmt::format("{:0>5}", trimmed())); time && trimmed().size() >= 4)
     return *time;

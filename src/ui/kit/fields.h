@@ -91,7 +91,6 @@ class DateField : public TypedField<base::dates::Date> {
 class TimeField : public TypedField<base::dates::Time> {
  public:
   explicit TimeField(const std::string& placeholder = "") : TypedField(placeholder, 6) {}
-  void set(std::optional<base::dates::Time> time);
   base::Result<base::dates::Time> value() const override;
 };
 

@@ -83,9 +83,6 @@ class RecordList : public Records<Record, RowList> {
   }
   void add_number(const std::string& title, Shown shown) { add_label(title, std::move(shown), 20, 1); }
 
-  void add_link(const std::string& title, Shown shown, Work work) {
-    add_pressed(title, std::move(shown), [work](Gtk::Widget&, Record record) { work(record); });
-  }
   // A link that opens the row menu.
   void add_menu(const std::string& title, Shown shown, std::vector<Action> actions) {
     add_pressed(title, std::move(shown), [this, actions](Gtk::Widget& at, Record record) {

@@ -22,7 +22,8 @@ struct Billing : testing::Test {
   }
 
   base::Result<Generated> bill(const std::string& category, date::year_month month = 2025_y / 3) {
-    const auto services = take(db::with_store(&db::care_service_db::CareServiceDb::get_all));
+    const auto services = take(db::with_store(&db::care_service_db::CareServiceDb::get_between,
+                                              date::year{2000} / 1 / 1, date::year{2100} / 1 / 1));
     return db::with_store(&Invoicing::generate_and_persist, eva, services, Period::of(month), category);
   }
   std::string lines_of(const std::string& category, date::year_month month = 2025_y / 3) {
