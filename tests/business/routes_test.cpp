@@ -113,6 +113,14 @@ TEST(RouteSketch, ShowsASquareOfLandAsASquare) {
   EXPECT_NEAR(from.x, 300, 0.5);
 }
 
+TEST(RouteSketch, WritesTheNamesOfOnePlaceBelowEachOther) {
+  const auto sketch = business::route_sketch::sketch_of(
+      {{"A", {{52, 13, "Alt"}, {53, 13, "Berg"}}}, {"B", {{52, 13, "Cord"}, {52, 13, "Alt"}}}});
+  std::map<std::string, int> lines;
+  for (const auto& marker : sketch.markers) lines[marker.label] = marker.line;
+  EXPECT_EQ(lines, (std::map<std::string, int>{{"Alt", 0}, {"Berg", 0}, {"Cord", 1}}));
+}
+
 TEST(WebMap, NoNameRunsAsScriptOrFillsAPlaceholder) {
   const std::string page =
       business::osm_map::generate_osm_html_inner({Route{"</script>", {{52.5, 13, "__COLORS__", "Ö"}}}});

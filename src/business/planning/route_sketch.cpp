@@ -58,7 +58,9 @@ Sketch sketch_of(const std::vector<route_scoring::Route>& routes) {
     }
   }
   if (markers.empty()) return sketch;
-  for (const auto& [place, route] : markers) sketch.markers.push_back({place.first, place.second, route});
+  std::map<Point, int> lines;
+  for (const auto& [place, route] : markers)
+    sketch.markers.push_back({place.first, place.second, route, lines[place.first]++});
   std::ranges::stable_sort(sketch.markers, {}, &Sketch::Marker::route);
 
   const Point low = project(lat.padded().low, lon.padded().low), high = project(lat.padded().high, lon.padded().high);

@@ -36,6 +36,7 @@ struct Sketch {
     Point at;
     std::string label;
     std::size_t route;  // the last one that comes here
+    int line = 0;       // the labels of one place stand below each other
   };
 
   std::vector<Leg> legs;

@@ -138,7 +138,7 @@ void RouteMap::paint_marker(const Sketch::Marker& marker) {
   picture_->set_line_width(zoom);
   picture_->stroke();
   picture_->set_source_rgb(0.1, 0.1, 0.1);
-  if (zoom > 0.6) write(marker.label, "Sans Bold", 9 * zoom, x + 6 * zoom + 2, y + 3 * zoom);
+  if (zoom > 0.6) write(marker.label, "Sans Bold", 9 * zoom, x + 6 * zoom + 2, y + (3 + 11 * marker.line) * zoom);
 }
 
 void RouteMap::paint_start() {
