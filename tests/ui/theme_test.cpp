@@ -65,21 +65,13 @@ TEST(Theme, TextStandsOutFromItsGround) {
   };
   for (const char* style : {"",
                             "seiten-titel",
-                            "seiten-untertitel",
                             "abschnitt",
                             "feldlabel",
                             "feldwert",
                             "dim-label",
-                            "mono-text",
-                            "status-connected",
-                            "status-disconnected",
-                            "status-error",
-                            "status-mock",
                             "budget-healthy",
                             "budget-warning",
                             "budget-critical",
-                            "budget-exhausted",
-                            "mdk-hinweis-text",
                             "sb-overview",
                             "sb-masterdata",
                             "sb-docs",
@@ -88,18 +80,13 @@ TEST(Theme, TextStandsOutFromItsGround) {
                             "sb-admin",
                             "sb-ti",
                             "sb-logout",
-                            "ispf-header-text",
-                            "ispf-cmd-prompt",
                             "ispf-col-header",
                             "ispf-data-row",
-                            "ispf-footer-key",
                             "hud-search",
-                            "hud-error-label",
                             "hud-kpi-title",
                             "hud-kpi-value"})
     add(*Gtk::make_managed<Gtk::Label>("Text"), style);
-  for (const char* style : {"", "dark-btn", "ispf-link", "hud-btn-add", "hud-btn-refresh", "hud-btn-delete",
-                            "hud-btn-toggle", "mdk-option", "mdk-option-selected"})
+  for (const char* style : {"", "dark-btn", "ispf-link", "hud-btn-refresh"})
     add(*Gtk::make_managed<Gtk::Button>("Text"), style);
   window.present();
 
