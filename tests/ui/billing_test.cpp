@@ -36,7 +36,7 @@ TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
   tables.add_service(joerg, year + "-03-31", "Injektion", 10, "SGB V", "Unassigned");
   turn_to("3");
   EXPECT_TRUE(answers("Neue Rechnung erstellen", "1 Rechnung(en) erstellt.\n\nPrüfungshinweise:\n\n[Qualifikation]"));
-  EXPECT_TRUE(screen.shows("-03-0001 | Jörg Groß <b> & Söhne von | 12.00 € | geplant"));
+  EXPECT_TRUE(screen.shows("-03-0001 | Jörg Groß <b> & Söhne von |    12.00 € | geplant"));
   EXPECT_TRUE(answers("Als gesendet markieren", "Bitte zuerst eine Rechnung aus der Liste anklicken."));
 
   screen.click("-03-0001");

@@ -27,7 +27,7 @@ TEST(InvoiceDocumentButtons, EachWritesItsFileAndHandsItToTheDesktop) {
   screen.click("Rechnungsbrief (PDF)");
   EXPECT_TRUE(screen.shows("Bitte zuerst eine Rechnung aus der Liste anklicken."));
   screen.click("OK");
-  screen.click("R 1 | A B | 0.00 € | geplant");
+  screen.click("R 1 | A B");
 
   const std::string within = folder.string() + "/";
   const struct {

@@ -102,7 +102,7 @@ struct MainRoad : testing::Test {
     fill({{"Monat:", "3"}, {"Jahr:", year}});
     screen.click("SGB XI");
     press("Neue Rechnung erstellen", "1 Rechnung(en) erstellt.");
-    ASSERT_TRUE(screen.shows(invoice + " | Änne Adam | 76.35 € | geplant"));
+    ASSERT_TRUE(screen.shows(invoice + " | Änne Adam                 |    76.35 € | geplant"));
   }
 
   void write_the_e_invoice() {

@@ -24,7 +24,9 @@ struct PlanningPages : testing::Test, support::Screen, support::Service {
       Glib::Value<Glib::ustring> value;
       value.init(G_TYPE_STRING);
       value.set(dragged);
-      const auto controllers = label->get_parent()->observe_controllers();
+      Gtk::Widget* line = label;
+      while (!line->get_parent()->has_css_class("list-card")) line = line->get_parent();
+      const auto controllers = line->observe_controllers();
       for (guint place = 0; place < controllers->get_n_items(); ++place)
         if (const auto target = std::dynamic_pointer_cast<Gtk::DropTarget>(controllers->get_object(place)))
           g_signal_emit_by_name(target->gobj(), "drop", value.gobj(), 0.0, 0.0, &taken);
@@ -104,7 +106,7 @@ TEST_F(PlanningPages, AVisitIsPlannedConfirmedAndFoundInTheCalendar) {
   EXPECT_TRUE(shows("Patienten-ID: Diese ID gibt es nicht."));
   type("Patienten-ID:", "1");
   click("Speichern");
-  EXPECT_TRUE(shows("08:00    │ [--]     │ Maria Becker           │ Bernd Schulz - 09:00     │ [S]"));
+  EXPECT_TRUE(shows("[--]") && shows("Maria Becker") && shows("Bernd Schulz - 09:00") && shows("[S]"));
   EXPECT_TRUE(shows("Tagesgesamt: 1 Einsätze | Wege 12 Min | Pause 0 Min"));
 
   click("Bestätigen");

@@ -26,11 +26,11 @@ class Cell : public Label {
 
 }  // namespace
 
-Gtk::Widget& Columns::titles_of_list() const { return styled(column({titles()}), "list-card"); }
+Gtk::Widget& Columns::titles_of_list() const { return styled(column({titles()}), "card-titles"); }
 
 Gtk::Widget& Columns::titles() const {
   std::vector<Text> names;
-  for (const auto& [title, width] : columns_) names.push_back(bold(title));
+  for (const auto& [title, width] : columns_) names.push_back(title);
   Gtk::Box& line = cells(names);
   for (Gtk::Widget* cell = line.get_first_child(); cell; cell = cell->get_next_sibling())
     cell->set_css_classes({"ispf-col-header"});

@@ -1,5 +1,7 @@
 #include "ui/kit/fields.h"
 
+#include <ranges>
+
 #include "base/numbers.h"
 #include "base/text.h"
 #include "ui/kit/labels.h"
@@ -166,6 +168,14 @@ void Output::add_line(const std::string& line) {
 
 namespace {
 
+// In characters: room for any of the shorter texts, so that choosing one moves nothing that stands beside it.
+int usual_width(const std::vector<std::string>& texts) {
+  constexpr std::size_t shorter = 22, sample = 50;
+  std::size_t width = 0;
+  for (const std::string& text : texts | std::views::take(sample)) width = std::max(width, base::text::length(text));
+  return static_cast<int>(std::min(width, shorter));
+}
+
 // Lists some thousand texts in place of all from that place on, since a hundred thousand at once would hold the window.
 // False once the last one is there.
 bool list_portion(Gtk::DropDown& drop_down, const std::vector<std::string>& texts, guint from) {
@@ -191,12 +201,14 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
     label.set_xalign(0);
     item->set_child(label);
   });
-  narrow_text->signal_bind().connect([](const Glib::RefPtr<Gtk::ListItem>& item) {
-    const auto text = std::dynamic_pointer_cast<Gtk::StringObject>(item->get_item())->get_string();
-    auto& label = *static_cast<Gtk::Label*>(item->get_child());
-    label.set_text(text);
-    label.set_width_chars(std::min(static_cast<int>(text.length()), widest));
-  });
+  narrow_text->signal_bind().connect(sigc::track_object(
+      [this](const Glib::RefPtr<Gtk::ListItem>& item) {
+        const auto text = std::dynamic_pointer_cast<Gtk::StringObject>(item->get_item())->get_string();
+        auto& label = *static_cast<Gtk::Label*>(item->get_child());
+        label.set_text(text);
+        label.set_width_chars(std::clamp(static_cast<int>(text.length()), usual_width(texts_), widest));
+      },
+      *this));
   // GTK makes two hundred rows for the list, which most people never open. They stay empty until then.
   const auto rows = get_factory();
   set_list_factory(Gtk::SignalListItemFactory::create());

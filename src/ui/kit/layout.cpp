@@ -203,6 +203,16 @@ Button& button(const std::string& label, sigc::slot<void()> work) {
   return *Gtk::make_managed<Button>(label, std::move(work));
 }
 
+Button& button(const std::string& svg, const std::string& label, sigc::slot<void()> work) {
+  Button& made = button(label, std::move(work));
+  made.set_child(*icons::icon_label(svg, 16, icon_color, label));
+  return made;
+}
+
+Button& new_button(const std::string& label, sigc::slot<void()> work) {
+  return button(label, std::move(work)).suggested();
+}
+
 Button& refresh_button(sigc::slot<void()> work, const std::string& tooltip) {
   Button& made = button("↻", std::move(work));
   made.set_tooltip_text(tooltip);
@@ -239,6 +249,11 @@ Gtk::Widget& tall(Item item) {
 Gtk::Widget& narrow(Item item) {
   item.widget->set_hexpand(false);
   item.widget->set_halign(Gtk::Align::START);
+  return *item.widget;
+}
+
+Gtk::Widget& filling(Item item) {
+  item.widget->set_halign(Gtk::Align::FILL);
   return *item.widget;
 }
 

@@ -93,7 +93,15 @@ class Button : public Gtk::Button {
   Button& destructive();  // what cannot be taken back
 };
 
+// Of an icon that only goes with a text. It becomes as much darker as the light look needs.
+inline constexpr char icon_color[] = "#e0e0e0";
+
 Button& button(const std::string& label, sigc::slot<void()> work);
+// With an icon before its label.
+Button& button(const std::string& svg, const std::string& label, sigc::slot<void()> work);
+// Above a list stand, in this order: whose records they are, the highlighted button that makes a new one, and the one
+// that reads them again. What works on the selected row stands below the list.
+Button& new_button(const std::string& label, sigc::slot<void()> work);
 Button& refresh_button(sigc::slot<void()> work, const std::string& tooltip = "Liste aktualisieren");
 // A text that leads somewhere.
 Gtk::Button& link_button(const Text& text, sigc::slot<void()> work);
@@ -104,6 +112,7 @@ Gtk::Button& icon_button(const std::string& svg, const std::string& name, sigc::
 Gtk::Widget& wide(Item item);      // takes the width that is left
 Gtk::Widget& tall(Item item);      // takes the height that is left
 Gtk::Widget& narrow(Item item);    // takes no more width than it needs
+Gtk::Widget& filling(Item item);   // as wide as its column
 Gtk::Widget& centered(Item item);  // in the middle of its column
 Gtk::Widget& at_top(Item item);    // at the top of its row
 Gtk::Widget& indented(Item item);

@@ -15,7 +15,12 @@ Page::Page() {
 }
 
 Page::Page(const std::string& title, const std::string& subtitle) : Page() {
-  Gtk::Box& head = column({centered(styled(text(title), "seiten-titel"))}, Gap::tight);
+  add_head(nullptr, title, nullptr, subtitle);
+}
+
+void Page::add_head(Item before, const std::string& title, Item behind, const std::string& subtitle) {
+  Gtk::Box& head =
+      column({centered(row({before, styled(text(title).one_line(), "seiten-titel"), behind}))}, Gap::tight);
   if (!subtitle.empty()) head.append(centered(hint(subtitle)));
   head.set_margin_bottom(static_cast<int>(Gap::normal));
   append(head);

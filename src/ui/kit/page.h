@@ -27,6 +27,9 @@ class Page : public View {
  protected:
   explicit Page(const std::string& title, const std::string& subtitle = "");
   Page();  // for one with a head of its own
+
+  // The head of a page that has something before or behind its title.
+  void add_head(Item before, const std::string& title, Item behind, const std::string& subtitle = "");
 };
 
 // A tab that reads nothing itself.

@@ -30,6 +30,7 @@ RowList::RowList() {
   titles_.add_css_class("record-titles");
   heading_.set_child(titles_);
   heading_.set_can_focus(false);  // else it holds the Tab key back from the rows
+  heading_.set_visible(false);    // until there are rows, which give the columns their widths
   body_.prepend(heading_);
   scrolled_.set_child(sheet_);
 }
@@ -37,6 +38,7 @@ RowList::RowList() {
 void RowList::add_cells(const std::string& title, MakeCell make_cell, float alignment) {
   auto& label = make<Gtk::Label>(title);
   label.add_css_class("ispf-col-header");
+  if (alignment > 0) label.add_css_class("figure");
   label.set_xalign(alignment);
   titles_.append(label);
   columns_.push_back({std::move(make_cell), Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL)});
@@ -46,6 +48,7 @@ void RowList::add_cells(const std::string& title, MakeCell make_cell, float alig
 
 Label& RowList::cell_text(int characters, float alignment) {
   Label& label = mono({}).one_line(characters);
+  if (alignment > 0) label.add_css_class("figure");
   label.set_xalign(alignment);
   label.set_hexpand();
   label.set_has_tooltip();
@@ -61,6 +64,7 @@ Label& RowList::cell_text(int characters, float alignment) {
 void RowList::rows_changed() {
   if (count_ == 0 && rows_.empty()) return;
   if (rows_.empty()) {
+    heading_.set_visible();
     add_row();
     row_height_ = std::max(measured(*rows_[0], Gtk::Orientation::VERTICAL).least, 1);
   }

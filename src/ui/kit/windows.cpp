@@ -204,7 +204,7 @@ void FormWindow::add_fields(const std::vector<std::pair<std::string, Item>>& fie
 }
 
 void FormWindow::add_row(const std::vector<std::pair<std::string, Item>>& fields) {
-  Gtk::Box& beside = row({});
+  Gtk::Box& beside = row({}, Gap::wide);
   for (const auto& [name, field] : fields) {
     Gtk::Box& one = captioned_above(name, field);
     one.set_hexpand(field.widget->get_halign() == Gtk::Align::FILL);

@@ -54,11 +54,11 @@ class ArchivingPage : public Page {
     patients_.add_text("Status", status_of);
     selected_.set_sensitive(false);
     errors_.set_visible(false);
-    append_to(buttons_, {selected_, button("Alle Patienten archivieren", on(&ArchivingPage::archive_all)),
+    append_to(buttons_, {selected_.suggested(), button("Alle Patienten archivieren", on(&ArchivingPage::archive_all)),
                          button("Abgelaufene löschen", on(&ArchivingPage::purge)).destructive()});
-    add({buttons_, status_, errors_, heading("Aufbewahrungsstatus"),
-         hint("Wählen Sie Patienten aus und klicken Sie auf „Ausgewählte archivieren”."), patients_,
-         row({summary_, spacer(), refresh_button(on(&ArchivingPage::refill), "Status aktualisieren")})});
+    add({row({buttons_, refresh_button(on(&ArchivingPage::refill), "Status aktualisieren")}), status_, errors_,
+         heading("Aufbewahrungsstatus"),
+         hint("Wählen Sie Patienten aus und klicken Sie auf „Ausgewählte archivieren”."), patients_, summary_});
   }
 
   void refill() override {

@@ -80,11 +80,11 @@ class BackupPage : public Page {
     history_.signal_selected().connect(on(&BackupPage::follow_selection));
     append_to(for_selected_, {button("Wiederherstellen", on(&BackupPage::ask_to_restore_selected)),
                               button("Löschen", on(&BackupPage::ask_to_remove)).destructive()});
-    append_to(below_,
-              {found_, spacer(), refresh_button(on(&BackupPage::refill), "Verlauf aktualisieren"), for_selected_});
+
     add({row({wide(note_), create_.suggested()}),
          row({captioned("Automatisches Backup alle", hours_), text("Stunden"), automatic_}), automatic_status_,
-         row({text("Backup-Datei importieren:"), choose_}), status_, heading("Backup-Verlauf"), history_, below_});
+         row({text("Backup-Datei importieren:"), choose_}), status_, heading("Backup-Verlauf"), row({refresh_, found_}),
+         history_, below_});
   }
 
   void refill() override {
@@ -97,7 +97,7 @@ class BackupPage : public Page {
  private:
   void follow_selection() { for_selected_.set_sensitive(history_.selected()); }
 
-  background::Busy busy(const char* doing) { return {{create_, choose_, below_}, &status_, doing}; }
+  background::Busy busy(const char* doing) { return {{create_, choose_, refresh_, below_}, &status_, doing}; }
 
   void create() {
     background::run(
@@ -201,10 +201,12 @@ class BackupPage : public Page {
   SpinField hours_{1, 720};
   Gtk::ToggleButton automatic_{"Auto-Backup aktivieren"};
   Button choose_{"Datei auswählen & wiederherstellen", on(&BackupPage::choose)};
+  Button& refresh_ = refresh_button(on(&BackupPage::refill), "Verlauf aktualisieren");
   StatusLine status_, automatic_status_;
   RecordList<BackupRecord> history_;
   Label found_;
-  Gtk::Box &for_selected_ = row({}), &below_ = row({});
+  Gtk::Box& for_selected_ = row({});
+  Gtk::Box& below_ = row({for_selected_});  // locked during work, whatever is selected
 };
 
 }  // namespace

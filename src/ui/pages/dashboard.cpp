@@ -58,14 +58,15 @@ class Dashboard : public Page {
     Items controls = {profile_chooser::profile_button(state), patient_chooser::global_patient_button(state)};
     for (const QuickAction& action : quick_actions) {
       if (!state.may_open(action.page)) continue;
-      Button& shortcut = button("", [state, page = action.page] { state.navigate(page); });
-      shortcut.set_child(*icons::icon_label(icons::svg(action.shapes), 16, "#e0e0e0", action.label));
-      controls.push_back(shortcut);
+      controls.push_back(
+          button(icons::svg(action.shapes), action.label, [state, page = action.page] { state.navigate(page); }));
     }
     Gtk::Image* picture = utils::load_image("picture/Kestrowandelin-front-page.png", 400);
-    add({centered(row({utils::load_logo_image(80), utils::brand_label(65536)}, Gap::wide)), centered(row(controls)),
-         separator(), centered(contact_block()),
-         picture ? &centered(utils::setup_image_glitch_overlay(*picture)) : nullptr});
+    Gtk::Box& all = column({centered(row({utils::load_logo_image(80), utils::brand_label(65536)}, Gap::wide)),
+                            centered(row(controls)), centered(framed({}, {contact_block()})),
+                            picture ? &centered(utils::setup_image_glitch_overlay(*picture)) : nullptr},
+                           Gap::wide);
+    add({tall(row({})), all, tall(row({}))});
   }
 };
 

@@ -16,27 +16,25 @@ using business::calendar::weekdays;
 
 Gtk::Widget* nurse(int size) { return utils::load_image("picture/Kestrowandelin-nurse-white-background.png", size); }
 
-// Every day has three columns, and every shift fills its own of them.
+// A column for each day, and a row for each shift.
 Gtk::Grid& week_grid(const Week& week) {
-  Gtk::Grid& table = grid({}, Gap::tight);
-  table.set_column_spacing(0);
+  std::vector<Items> rows = {{nullptr}};
   for (int day = 0; day < 7; ++day) {
     const Text title =
-        rich("<b>{}\n{}</b>", business::calendar::short_weekday(day), static_cast<unsigned>(week.day(day).day()));
-    table.attach(centered(styled(text(title), "ispf-col-header")), 3 * day + 1, 0, 3);
-    if (day % 2 == 0) table.attach(styled(row({}), "roster-day"), 3 * day + 1, 0, 3, 4);
+        rich("{}\n{}", business::calendar::short_weekday(day), static_cast<unsigned>(week.day(day).day()));
+    rows.back().push_back(centered(styled(text(title), "ispf-col-header")));
   }
-  for (int place = 1; const Shift& shift : shifts) {
-    table.attach(at_top(styled(text(bold(shift.letter)), "ispf-col-header")), 0, place);
+  for (const Shift& shift : shifts) {
+    rows.push_back({styled(text(shift.letter), "ispf-col-header")});
     for (int day = 0; day < 7; ++day) {
-      Label& cell = mono(cell_text(week, day, shift));
-      cell.set_wrap(false);
-      cell.set_width_chars(4);
-      cell.set_hexpand();
-      table.attach(at_top(centered(cell)), 3 * day + place, place);
+      Label& names = mono(cell_text(week, day, shift));
+      names.set_wrap(false);
+      names.set_width_chars(6);  // all days are equally wide
+      rows.back().push_back(wide(styled(column({centered(names)}), "roster-cell")));
     }
-    ++place;
   }
+  Gtk::Grid& table = grid(rows, Gap::tight);
+  table.set_column_spacing(static_cast<guint>(Gap::tight));
   return table;
 }
 

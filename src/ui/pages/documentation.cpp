@@ -78,10 +78,10 @@ class DocumentationPage : public Page {
 
  private:
   Item services_tab() {
-    return tab(
-        {text("Pflegeleistungen und Maßnahmen dokumentieren."),
-         row({captioned("Patient:", patient_.steer(state_)), button("Neuer Eintrag", on(&DocumentationPage::record))}),
-         references_, services_});
+    return tab({text("Pflegeleistungen und Maßnahmen dokumentieren."),
+                row({captioned("Patient:", patient_.steer(state_)),
+                     new_button("Neuer Eintrag", on(&DocumentationPage::record))}),
+                references_, services_});
   }
 
   static Item card(const CareService& service) {

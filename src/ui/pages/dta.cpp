@@ -155,8 +155,8 @@ class FilesTab : public View {
   FilesTab() {
     add({hint("Hier werden exportierte DTA-Dateien (.enc) im Arbeitsverzeichnis angezeigt.\n"
               "Diese Dateien enthalten die verschlüsselten Abrechnungsdaten."),
-         tall(column({files_})), status_,
-         row({refresh_button(on(&FilesTab::refill)), button("Verzeichnis öffnen", on(&FilesTab::open_folder))})});
+         row({refresh_button(on(&FilesTab::refill)), button("Verzeichnis öffnen", on(&FilesTab::open_folder))}),
+         status_, files_});
   }
 
   void refill() override { files_.fill(dta_export::exported_files(), "Keine exportierten DTA-Dateien gefunden."); }

@@ -71,8 +71,8 @@ class InventoryPage : public Page {
     purchased_.name_after("Anschaffung");
     for (TextField* field : entries()) field->on_enter(on(&InventoryPage::store));
     add({row({wide(name_), category_, condition_}), row({wide(serial_), wide(location_), wide(responsible_)}),
-         row({purchased_, value_, wide(note_), button("Gegenstand aufnehmen", on(&InventoryPage::store)).suggested()}),
-         status_, separator(), row({count_, spacer(), refresh_button(on(&InventoryPage::refill))}), items_});
+         row({purchased_, value_, wide(note_), new_button("Gegenstand aufnehmen", on(&InventoryPage::store))}), status_,
+         separator(), row({refresh_button(on(&InventoryPage::refill)), count_}), items_});
   }
 
   void refill() override {

@@ -44,7 +44,7 @@ constexpr char notes[] = R"(# Neuigkeiten für die Belegschaft
 // Only how a line begins means something.
 Item line_of(const std::string& line) {
   if (line.starts_with("### ")) return heading(line.substr(4));
-  if (line.starts_with("## ")) return styled(heading(rich("<big>{}</big>", line.substr(3))), "section-label");
+  if (line.starts_with("## ")) return heading(rich("<big>{}</big>", line.substr(3)));
   if (line.starts_with("# ")) return nullptr;
   if (line.starts_with("- ")) return row({at_top(text("•")), wide(text(line.substr(2)))});
   return text(line);
@@ -54,9 +54,9 @@ struct NewsPage : Page {
   NewsPage() {
     Items lines;
     for (const std::string& line : base::text::listed(notes, '\n')) lines.push_back(line_of(line));
-    add({centered(row({styled(text("Neuigkeiten").one_line(), "seiten-titel"),
-                       text(colored("#1a73e8", fmt::format("Version {}", version::number))).one_line()})),
-         centered(hint("Was es Neues gibt — direkt in der App, auch offline lesbar.")), scrolled(column(lines))});
+    add_head(nullptr, "Neuigkeiten", text(colored("#1a73e8", fmt::format("Version {}", version::number))).one_line(),
+             "Was es Neues gibt — direkt in der App, auch offline lesbar.");
+    add({scrolled(column(lines))});
   }
 };
 

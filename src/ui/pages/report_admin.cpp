@@ -162,7 +162,7 @@ class CareReportForm : public FormWindow {
 class CareReportsTab : public View {
  public:
   CareReportsTab() {
-    add({row({button("Neuer Eintrag", on(&CareReportsTab::create)), refresh_button(on(&CareReportsTab::refill))}),
+    add({row({new_button("Neuer Eintrag", on(&CareReportsTab::create)), refresh_button(on(&CareReportsTab::refill))}),
          reports_});
   }
 

@@ -93,7 +93,7 @@ class SettingsPage : public Page {
               "Kostenträger) angelegt. Dieser Button entfernt genau diese Testdaten – Ihre echten Daten bleiben "
               "unberührt."),
          button("Demo-Daten entfernen", on(&SettingsPage::remove_demo_data))});
-    add({status_, scrolled(form_),
+    add({status_, scrolled(form_), separator(),
          row({save_.suggested(), button("Zurücksetzen", on(&SettingsPage::clear)), spacer(),
               button("Über Kestrowandelin", on(&SettingsPage::show_about))})});
   }

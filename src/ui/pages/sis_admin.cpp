@@ -93,7 +93,7 @@ class SisPage : public Page {
              "SIS - Strukturiertes Informationssystem — Dokumentation der Pflegebedürfnisse und Ressourcen des "
              "Patienten."),
         state_(state) {
-    add({row({patient_chooser::global_patient_button(state), button("Neuer Eintrag", on(&SisPage::create)),
+    add({row({patient_chooser::global_patient_button(state), new_button("Neuer Eintrag", on(&SisPage::create)),
               refresh_button(on(&SisPage::refill))}),
          assessments_});
   }

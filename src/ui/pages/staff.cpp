@@ -71,7 +71,7 @@ class StaffPage : public Page {
     list_.add_text("TEL", &StaffRow::phone, 18);
     list_.add_column<token_cell::TokenCell<StaffRow>>("P2P-SYNC", on(&StaffPage::show_token),
                                                       on(&StaffPage::print_token));
-    add({row({button("Neuer Mitarbeiter", on(&StaffPage::show_staff_dialog, StaffMember())).suggested(),
+    add({row({new_button("Neuer Mitarbeiter", on(&StaffPage::show_staff_dialog, StaffMember())),
               button("Liste aktualisieren", on(&StaffPage::refill))}),
          list_});
   }

@@ -36,11 +36,12 @@ class TasksPage : public Page {
     due_.set_width_chars(18);
     due_.name_after("Fällig");
     for (TextField* field : std::initializer_list<TextField*>{&title_, &due_}) field->on_enter(on(&TasksPage::create));
-    add({row({refresh_button(on(&TasksPage::refresh_task_list)),
+    add({row({wide(title_), due_, priority_, patient_, new_button("Aufgabe anlegen", on(&TasksPage::create))}),
+         separator(),
+         row({refresh_button(on(&TasksPage::refresh_task_list)),
               with_tooltip(check_, "Aufgaben aus Regeln neu erzeugen — bestehende bleiben erhalten (keine Duplikate)"),
               wide(status_)}),
-         row({wide(title_), due_, priority_, patient_, button("Aufgabe anlegen", on(&TasksPage::create)).suggested()}),
-         separator(), column({head_, list_}, Gap::none)});
+         column({head_, list_}, Gap::none)});
   }
 
   void refill() override {

@@ -161,8 +161,9 @@ class UserAdminPage : public Page {
   explicit UserAdminPage(const AppState& state)
       : Page("Benutzerverwaltung", "Benutzer anlegen, bearbeiten, Rollen zuweisen und Passwörter verwalten."),
         state_(state) {
-    add({separator(), button("Neuen Benutzer anlegen", on(&UserAdminPage::create)), users_,
-         button("Aktualisieren", on(&UserAdminPage::refill))});
+    add({row({new_button("Neuen Benutzer anlegen", on(&UserAdminPage::create)),
+              button("Aktualisieren", on(&UserAdminPage::refill))}),
+         users_});
   }
 
   void refill() override {

@@ -51,19 +51,19 @@ class VitalSignsPage : public Page {
   explicit VitalSignsPage(const AppState& state)
       : Page("Vitalzeichen", "Erfassung von Blutdruck, Puls, Temperatur, Blutzucker, SpO₂, Gewicht und Schmerz."),
         state_(state) {
-    add({captioned("Patient:", wide(patient_.on_change(on(&VitalSignsPage::choose_patient)))),
-         row({grid({{name("Blutdruck", systolic_),
-                     row({systolic_, caption("/", diastolic_), diastolic_, hint("mmHg · Norm 120/80")})},
-                    line("Puls", heart_rate_, "bpm · Norm 60–80"),
-                    line("Temperatur", temperature_, "°C · Norm 36,5–37,5"),
-                    line("Blutzucker", blood_sugar_, "mg/dL · Norm <100")}),
+    add({captioned("Patient:", patient_.on_change(on(&VitalSignsPage::choose_patient))),
+         row({wide(grid({{name("Blutdruck", systolic_),
+                          row({systolic_, caption("/", diastolic_), diastolic_, hint("mmHg · Norm 120/80")})},
+                         line("Puls", heart_rate_, "bpm · Norm 60–80"),
+                         line("Temperatur", temperature_, "°C · Norm 36,5–37,5"),
+                         line("Blutzucker", blood_sugar_, "mg/dL · Norm <100")})),
               grid({line("SpO₂", saturation_, "% · Norm 95–100"), line("Gewicht", weight_, "kg"),
                     line("Schmerz (0–10)", pain_, "")})},
              Gap::wide),
          row({wide(captioned("Notizen:", wide(notes_))), recorded_by_,
               utils::once_per_double_click(button("Speichern", on(&VitalSignsPage::save)).suggested()),
               refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
-         status_, heading("Messverlauf"), column({history_columns.titles_of_list(), history_}, Gap::none), trend_});
+         status_, heading("Messverlauf"), column({titles_, history_}, Gap::none), trend_});
     for (SpinField* field : fields()) field->set_width_chars(5);
   }
 
@@ -93,14 +93,17 @@ class VitalSignsPage : public Page {
     // What was said about one patient must not stand above the readings of another.
     if (std::exchange(shown_, patient_.patient()) != patient_.patient()) status_.clear();
     trend_.set({});
+    titles_.set_visible(false);
     if (!shown_) return history_.show_notice("Kein Patient ausgewählt.");
     auto history = VitalSignsEngine::get_history(*shown_);
     if (!history) return show_no_history(history.error());
     trend_.set(trend_line(*history));
     history_.fill(std::move(history), "Noch keine Messungen erfasst.");
+    titles_.set_visible(!history_.records().empty());
   }
   void show_no_history(const base::Error& error) {
     trend_.set({});
+    titles_.set_visible(false);
     history_.show_failure(error.text);
   }
 
@@ -143,6 +146,7 @@ class VitalSignsPage : public Page {
       blood_sugar_{0, 600}, saturation_{0, 100}, weight_{0, 300, 0.1, 1}, pain_{0, 10};
   TextField notes_{"z.B. Patient fühlt sich wohl"}, recorded_by_{"Aufgenommen von", 22};
   StatusLine status_;
+  Gtk::Widget& titles_ = history_columns.titles_of_list();
   CardList<VitalSignReading> history_{history_card};
   Label& trend_ = mono({});
 };

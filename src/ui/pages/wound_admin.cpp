@@ -131,9 +131,8 @@ class WoundPage : public Page {
       : Page("Wunddokumentation",
              "Verfolgen Sie den Heilungsverlauf von Wunden durch strukturierte Metriken und Bilddokumentation."),
         state_(state) {
-    add({patient_chooser::global_patient_button(state),
-         row({captioned("Patient:", patient_.steer(state)), button("Neuer Eintrag", on(&WoundPage::create)),
-              refresh_button(on(&WoundPage::refill))}),
+    add({row({captioned("Patient:", patient_.steer(state)), new_button("Neuer Eintrag", on(&WoundPage::create)),
+              refresh_button(on(&WoundPage::refill)), spacer(), patient_chooser::global_patient_button(state)}),
          wounds_});
   }
 

@@ -19,7 +19,7 @@ bool stands(const InvoiceSummary& invoice) { return invoice.status != InvoiceSta
 
 Item line_of(const InvoiceSummary& invoice) {
   constexpr const char* colors[] = {"#f0ad4e", "#5bc0de", "#337ab7", "#5cb85c", "#d9534f"};
-  return mono(rich("<b>{}</b> | {} | {:.2f} € | {}", invoice.invoice_number,
+  return mono(rich("<b>{}</b> | {:<25} | {:8.2f} € | {}", invoice.invoice_number,
                    base::text::first(invoice.patient_name, 25), invoice.total_amount,
                    colored(colors[static_cast<int>(invoice.status)], as_str(invoice.status))))
       .one_line(100);
@@ -35,14 +35,18 @@ CategoryTab::CategoryTab(std::string category, std::function<ChosenMonth()> chos
     return made;
   };
   invoices_.make_selectable();
-  add({summary_, invoices_, status_,
-       row({bill_.suggested(), for_selected("Ausgewählte als PDF", documents::save_letter), export_pdfs_,
-            button("Als gesendet markieren", on(&CategoryTab::mark_sent))}),
-       row({button("Als bezahlt markieren", on(&CategoryTab::mark_paid)),
-            for_selected("Rechnungsbrief (PDF)", documents::open_letter),
-            for_selected("Zahlungserinnerung (PDF)", documents::open_reminder),
-            for_selected("Für E-Mail exportieren", documents::mail_letter)}),
-       row({export_datev_, for_selected("E-Rechnung ZUGFeRD (PDF)", documents::open_e_invoice)})});
+  const std::vector<Items> buttons = {
+      {bill_.suggested(), for_selected("Ausgewählte als PDF", documents::save_letter), export_pdfs_,
+       button("Als gesendet markieren", on(&CategoryTab::mark_sent))},
+      {button("Als bezahlt markieren", on(&CategoryTab::mark_paid)),
+       for_selected("Rechnungsbrief (PDF)", documents::open_letter),
+       for_selected("Zahlungserinnerung (PDF)", documents::open_reminder),
+       for_selected("Für E-Mail exportieren", documents::mail_letter)},
+      {export_datev_, for_selected("E-Rechnung ZUGFeRD (PDF)", documents::open_e_invoice), nullptr}};
+  for (const Items& line : buttons)
+    for (const Item& each : line)
+      if (each.widget) wide(each);
+  add({summary_, invoices_, status_, grid(buttons)});
 }
 
 void CategoryTab::refill() {

@@ -3,6 +3,7 @@
 #include "base/numbers.h"
 #include "business/planning/deployment_list.h"
 #include "db/staff_db.h"
+#include "ui/kit/columns.h"
 #include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
@@ -20,12 +21,13 @@ const char* color_of(const std::string& status) {
   return status == planned ? "#00D8FF" : status == done ? "#66bb6a" : status == cancelled ? "#FF4444" : "#888888";
 }
 
-Text text_of(const Line& line) {
+const Columns visit_columns{{"ZEIT", 5}, {"STAT", 5}, {"PATIENT", 22}, {"LEISTUNGEN", 28}, {"GLYPH", 8}};
+
+Gtk::Box& cells_of(const Line& line) {
   const DeploymentRow& visit = line.visit;
-  return rich("{:<8} │ {} │ {:<22} │ {:<24} │ {}", visit.start_time,
-              colored(color_of(visit.status), fmt::format("{:<8}", status_tag(visit))), visit.patient_name,
-              visit.staff_name + " - " + visit.end_time, glyph(visit)) +
-         (line.conflict ? tag("#FF4444", " [!!]") : Text());
+  return visit_columns.cells({visit.start_time, colored(color_of(visit.status), status_tag(visit)), visit.patient_name,
+                              visit.staff_name + " - " + visit.end_time,
+                              Text(glyph(visit)) + (line.conflict ? tag("#FF4444", " [!!]") : Text())});
 }
 
 // A dragged visit travels as its id in digits.
@@ -63,7 +65,7 @@ class DeploymentPage : public Page {
     lines_.add_css_class("plain-lines");
     absences_.add_css_class("plain-lines");
     absences_.fit_rows(76);  // a large service always has dozens of patients in hospital
-    add({row({button("Neuer Einsatz", on(&DeploymentPage::edit, std::optional<DeploymentRow>())).suggested(),
+    add({row({new_button("Neuer Einsatz", on(&DeploymentPage::edit, std::optional<DeploymentRow>())),
               refresh_button(on(&DeploymentPage::refill)),
               captioned("Ansicht:", only_today_.on_change(on(&DeploymentPage::filter))),
               captioned("Filter:", member_.on_change(on(&DeploymentPage::filter)))}),
@@ -127,9 +129,10 @@ class DeploymentPage : public Page {
     status.select(visit.status);
     status.on_change(
         [this, &status, id = visit.id] { changed(with_store(&DeploymentDb::set_status, id, *status.chosen())); });
-    Label& label = mono(text_of(line));
-    label.set_can_target(false);  // or dragging would mark its text
-    Gtk::Box& whole = row({wide(label), status, button("Bearbeiten", on(&DeploymentPage::edit, std::optional(visit))),
+    Gtk::Box& cells = cells_of(line);
+    cells.set_valign(Gtk::Align::CENTER);
+    cells.set_can_target(false);  // or dragging would mark its text
+    Gtk::Box& whole = row({wide(cells), status, button("Bearbeiten", on(&DeploymentPage::edit, std::optional(visit))),
                            button("Löschen", on(&DeploymentPage::ask_first, visit.id)),
                            button("Bestätigen", on(&DeploymentPage::confirm, visit))},
                           Gap::tight);
@@ -172,10 +175,7 @@ class DeploymentPage : public Page {
   Label summary_;
   CardList<std::string> absences_{[](const std::string& notice) -> Item { return text(tag("#FFB000", notice)); }};
   StatusLine status_;
-  Gtk::Widget& titles_ = styled(row({styled(text(fmt::format("{:<8} │ {:<8} │ {:<22} │ {:<24} │ {}", "ZEIT", "STAT",
-                                                             "PATIENT", "LEISTUNGEN", "GLYPH")),
-                                            "ispf-col-header")}),
-                                "card-titles");
+  Gtk::Widget& titles_ = visit_columns.titles_of_list();
   Listing listing_;
   background::Latest reading_;
   std::optional<std::string> awaited_day_;

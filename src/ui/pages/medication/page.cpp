@@ -19,7 +19,7 @@ namespace ui::medication {
 namespace {
 
 // Neither a strength nor a "nicht bei …" may be cut off.
-const Columns plan_columns{{"Medikament", 43}, {"Gepl. Zeit", 22}};
+const Columns plan_columns{{"Medikament", 52}, {"Gepl. Zeit", 20}};
 
 class MedicationPage : public Page {
  public:
@@ -29,10 +29,10 @@ class MedicationPage : public Page {
     titles_.append(narrow(plan_columns.titles()));
     for (const auto& slot : day_slots) titles_.append(in_slot(styled(make<Gtk::Label>(slot.word), "ispf-col-header")));
     sheet_.set_focusable(true);
-    add({patient_chooser::global_patient_button(state),
-         row({captioned("Patient auswählen:", patient_.steer(state)),
-              button("Neues Medikament hinzufügen", on(&MedicationPage::create))}),
-         styled(titles_, "list-card"), sheet_});
+    add({row({captioned("Patient auswählen:", patient_.steer(state)),
+              new_button("Neues Medikament hinzufügen", on(&MedicationPage::create)), spacer(),
+              patient_chooser::global_patient_button(state)}),
+         column({styled(titles_, "card-titles"), sheet_}, Gap::none)});
     Glib::signal_timeout().connect_seconds(on(&MedicationPage::follow_the_day), 10);
   }
 

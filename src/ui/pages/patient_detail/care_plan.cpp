@@ -142,7 +142,7 @@ class CarePlanTab : public RecordTab {
                     button("Überprüfung dokumentieren", on(&CarePlanTab::review)),
                     button("Pflegebericht erstellen", on(&CarePlanTab::show_report))}),
                situation_, separator(),
-               row({goals_, button("+ Ziel/Maßnahme", on(&CarePlanTab::add_entry))}, Gap::wide), areas_, reviews_});
+               row({goals_, new_button("+ Ziel/Maßnahme", on(&CarePlanTab::add_entry))}, Gap::wide), areas_, reviews_});
     add({status_, scrolled(panel_)});
   }
 

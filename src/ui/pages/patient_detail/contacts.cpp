@@ -38,8 +38,8 @@ class EntryTab : public RecordTab {
       field->set_width_chars(8);
       line.push_back(wide(field->on_enter(on(&EntryTab::add_record))));
     }
-    line.push_back(button(adding, on(&EntryTab::add_record)));
-    add({row(line, Gap::tight), status_, column({titles_, records_}, Gap::none)});
+    line.push_back(new_button(adding, on(&EntryTab::add_record)));
+    add({row(line), status_, column({titles_, records_}, Gap::none)});
   }
 
   void fill(Result<std::vector<Record>> records, const Text& none) {

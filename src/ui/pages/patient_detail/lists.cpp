@@ -47,7 +47,7 @@ class ListTab : public RecordTab {
   Read read_;
   const char *none_, *title_ = "";
   Label count_;
-  Gtk::Box& head_ = column({}, Gap::none);
+  Gtk::Box& head_ = column({}, Gap::tight);
   CardList<Record> list_;
 };
 

@@ -20,8 +20,8 @@ const std::string clipboard =
 class RecordPage : public Page {
  public:
   explicit RecordPage(const AppState& state) {
-    add({centered(row({icons::icon(clipboard, 30, "#9aa0a8"), styled(text("Pflegeplan"), "seiten-titel")})),
-         row({button("← Zurück zur Patientenliste", [state] { state.navigate("patients"); }),
+    add_head(icons::icon(clipboard, 24, "#9aa0a8"), "Pflegeplan", nullptr);
+    add({row({button("← Zurück zur Patientenliste", [state] { state.navigate("patients"); }),
               patient_chooser::global_patient_button(state)}),
          tabs_.with({{"Pflegeplan", create_overview_tab(state)},
                      {"SIS-Bewertung", create_sis_tab(state)},

@@ -30,7 +30,7 @@ class PatientsPage : public Page {
     list_.add_text("VK-NUMMER", &PatientSummary::insurance_id);
     list_.add_column<token_cell::TokenCell<PatientSummary>>("P2P-SYNC", on(&PatientsPage::show_token),
                                                             on(&PatientsPage::print_token));
-    add({row({styled(button("Neuer Eintrag", on(&PatientsPage::open_dialog, std::nullopt)), "hud-btn-add"),
+    add({row({new_button("Neuer Eintrag", on(&PatientsPage::open_dialog, std::nullopt)),
               refresh_button(on(&PatientsPage::refill)), search_}),
          list_});
   }

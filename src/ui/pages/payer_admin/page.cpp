@@ -35,7 +35,7 @@ class PayerPage : public Page {
     payers_.add_text("IK-NR", &Payer::ik_number);
     payers_.add_text("ART", kind_of);
     payers_.add_text("VERTRAG", [](const Payer& payer) { return payer.contract_number.value_or("-"); });
-    add({row({button("Neuer Eintrag", on(&PayerPage::edit, Payer())), import_}), status_, payers_});
+    add({row({new_button("Neuer Eintrag", on(&PayerPage::edit, Payer())), import_}), status_, payers_});
   }
 
   void refill() override {

@@ -4,7 +4,6 @@
 #include "service_addresses.h"
 #include "sync/notice_board.h"
 #include "ui/kit/excerpt.h"
-#include "ui/kit/icon_button.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 #include "ui/pages/pinnwand/categories.h"
@@ -50,8 +49,8 @@ Item category_grid() {
   buttons.set_can_focus(false);  // they only show what there is: sixteen stops for Tab would lead nowhere
   int place = 0;
   for (const Category& category : categories()) {
-    buttons.attach(styled(wide(button(icons::svg(category.shapes), category.label, {})), "pinnwand-cat-btn"), place % 5,
-                   place / 5);
+    buttons.attach(styled(wide(button(icons::svg(category.shapes), category.label, {})), "pinnwand-cat-btn"), place % 4,
+                   place / 4);
     ++place;
   }
   return buttons;
@@ -80,8 +79,8 @@ class PinnwandPage : public Page {
     // Whoever chooses the address is sent the stored token, so that is for those who set up the other servers.
     url_.set_sensitive(state.may_open("sync_config"));
     add({category_grid(),
-         row({button("+ Neuen Eintrag (Kategorie wählen)", on(&PinnwandPage::create, std::string())).suggested(),
-              spacer(), create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
+         row({new_button("+ Neuen Eintrag (Kategorie wählen)", on(&PinnwandPage::create, std::string())), spacer(),
+              create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
              Gap::wide),
          nothing_yet_, lines_, separator(),
          row({icons::icon(drawings::globe, 18, icon_color), heading("Pinnwand-Server (PHP-API)").one_line(),
@@ -175,8 +174,8 @@ class PinnwandPage : public Page {
                     });
   }
 
-  Label nothing_yet_{
-      "Noch keine Einträge vorhanden. Erstellen Sie den ersten Eintrag über den Button in der gewünschten Kategorie."};
+  Label& nothing_yet_ = hint(
+      "Noch keine Einträge vorhanden. Erstellen Sie den ersten Eintrag über den Button in der gewünschten Kategorie.");
   CardList<Line> lines_{on(&PinnwandPage::card)};
   TextField url_{service_addresses::website()}, token_{"Admin-Token (für Moderation)"};
   Button load_{"Vom Server laden", on(&PinnwandPage::load)};

@@ -63,12 +63,12 @@ class PrescriptionsPage : public Page {
     list_.add_number("REST", days_left);
     list_.add_number("VERBRAUCH", usage);
     list_.add_buttons("AKTION", {{"+", more, {}, one_more}, {"−", less, {}, one_less}});
-    add({row({search_, button("Suchen", on(&PrescriptionsPage::search)),
-              button("Alle", on(&PrescriptionsPage::show_all)), button("Neu", on(&PrescriptionsPage::create)), scan_}),
+    add({row({new_button("Neu", on(&PrescriptionsPage::create)), refresh_button(on(&PrescriptionsPage::refill)), scan_,
+              wide(search_), button("Suchen", on(&PrescriptionsPage::search)),
+              button("Alle", on(&PrescriptionsPage::show_all))}),
          // If the rows moved when a warning or a failure comes or goes, a second "+" would count for somebody else.
          row({overdue_, expiring_}, Gap::wide), list_, status_,
-         row({button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf)),
-              refresh_button(on(&PrescriptionsPage::refill))})});
+         button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf))});
   }
 
   void refill() override { refresh_prescription_list(""); }

@@ -60,7 +60,7 @@ class PriceForm : public FormWindow {
 class PricesTab : public View {
  public:
   PricesTab() {
-    add({row({button("Neuer Preis", on(&PricesTab::add_price)), refresh_button(on(&PricesTab::refill))}), prices_});
+    add({row({new_button("Neuer Preis", on(&PricesTab::add_price)), refresh_button(on(&PricesTab::refill))}), prices_});
   }
 
   void refill() override { prices_.fill(with_store(&ServiceCatalogDb::get_all_prices), "Keine Preise definiert."); }

@@ -76,7 +76,7 @@ std::string lk_part(const ServiceType& type) {
 class ServiceTypesTab : public View {
  public:
   ServiceTypesTab() {
-    add({row({button("Neue Leistungsart", on(&ServiceTypesTab::show_service_type_dialog, ServiceType())),
+    add({row({new_button("Neue Leistungsart", on(&ServiceTypesTab::show_service_type_dialog, ServiceType())),
               refresh_button(on(&ServiceTypesTab::refill))}),
          types_});
   }

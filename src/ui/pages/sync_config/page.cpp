@@ -7,7 +7,6 @@
 #include "service_addresses.h"
 #include "sync/global_broadcast.h"
 #include "sync/sync_settings.h"
-#include "ui/kit/icon_button.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 #include "ui/pages/sync_config/sections.h"

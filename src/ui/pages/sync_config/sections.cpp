@@ -6,7 +6,6 @@
 #include "sync/key_rotation.h"
 #include "sync/twofa.h"
 #include "ui/kit/excerpt.h"
-#include "ui/kit/icon_button.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 #include "ui/shared/qr_code.h"

@@ -21,8 +21,9 @@ class AddressTab : public Tab {
          hint(fmt::format("Telematik-IDs über den Verzeichnisdienst auflösen oder IK-Nummern aus der Kostenträgerdatei "
                           "importieren. VZD-URL: KX_TI_VZD_URL (Standard: {}).",
                           service_addresses::default_vzd)),
-         grid(
-             {{wide(telematik_id_), look_up_}, {file_, import_}, {search_, button("Suchen", on(&AddressTab::search))}}),
+         grid({{wide(telematik_id_), filling(look_up_)},
+               {file_, filling(import_)},
+               {search_, filling(button("Suchen", on(&AddressTab::search)))}}),
          contacts_, status_});
   }
 
