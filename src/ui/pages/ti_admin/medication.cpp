@@ -129,7 +129,8 @@ struct MedicationPioTab : Tab {
                 hint("FHIR-R4-Medikationsliste/-plan und strukturierter Überleitungsbogen in der ePA. Der "
                      "ePA-Medikationsdienst ist für Pflegeeinrichtungen ab 30.09.2027 verpflichtend; der Zugriff "
                      "folgt dem 90-Tage-Behandlungskontext (oder unbefristeter patientengestellter Freigabe)."),
-                make<MedicationSection>(backend), make<TransferSection>(backend)}))});
+                make<MedicationSection>(backend), make<TransferSection>(backend)},
+               Gap::wide))});
   }
 };
 
