@@ -64,13 +64,27 @@ bool turn_page(Gtk::Stack& pages) {
   return next != nullptr;
 }
 
-// Control+Shift+I would open GTK's inspector, in which anybody can show what is hidden and unlock what is locked.
-void keep_inspector_shut(Gtk::Window& window) {
-  const auto refuse = +[](GtkWindow* asked, gboolean, gpointer) -> gboolean {
-    g_signal_stop_emission_by_name(asked, "enable-debugging");
-    return true;
-  };
-  g_signal_connect(window.gobj(), "enable-debugging", G_CALLBACK(refuse), nullptr);
+gboolean refuse_inspector(GtkWindow* window, gboolean, gpointer) {
+  g_signal_stop_emission_by_name(window, "enable-debugging");
+  return true;
+}
+
+void guard_new_windows(GListModel* windows, guint first, guint, guint added, gpointer) {
+  for (guint place = first; place < first + added; ++place) {
+    gpointer window = g_list_model_get_item(windows, place);
+    g_signal_connect(window, "enable-debugging", G_CALLBACK(refuse_inspector), nullptr);
+    g_object_unref(window);
+  }
+}
+
+// Control+Shift+I would open GTK's inspector, in which anybody can show what is hidden and unlock what is locked. It
+// does so from every window, also from those that GTK makes itself, such as a file chooser.
+void keep_inspector_shut() {
+  static bool done = false;
+  if (std::exchange(done, true)) return;
+  GListModel* windows = gtk_window_get_toplevels();
+  guard_new_windows(windows, 0, 0, g_list_model_get_n_items(windows), nullptr);
+  g_signal_connect(windows, "items-changed", G_CALLBACK(guard_new_windows), nullptr);
 }
 
 // The database speaks in its own short words; "FOREIGN KEY constraint failed" tells nobody anything.
@@ -98,7 +112,7 @@ void close_on_escape(Gtk::Window& window) {
 
 void present(Gtk::Window* window) {
   keyboard::watch(*window);
-  keep_inspector_shut(*window);
+  keep_inspector_shut();
   if (window->get_modal()) {
     close_on_escape(*window);
     // A window that asks for an answer stands over the one it was opened from.
