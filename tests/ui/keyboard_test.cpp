@@ -92,6 +92,24 @@ TEST_F(Keyboard, ComesBackToAButtonWhoseRowWasLocked) {
   EXPECT_TRUE(is_in(pressed));
 }
 
+TEST_F(Keyboard, ChoosesInADropDownFromItsEntryOnWhereverTheMouseLies) {
+  auto& dialog = ui::windows::open<Dialog>(nullptr, "Auswahl");
+  Choices<int> entries;
+  for (int number = 0; number < 1000; ++number) entries.emplace_back(number, std::to_string(number));
+  auto& choice = make<Choice<int>>(entries);
+  choice.select(700);
+  dialog.add({choice});
+  screen.click("700");
+  ASSERT_TRUE(screen.until([&] { return dialog.get_focus() && dialog.get_focus()->get_prev_sibling(); }));
+  Gtk::Widget* row = dialog.get_focus();
+  // What the mouse does to the row under it.
+  gtk_widget_activate_action(row->get_prev_sibling()->gobj(), "listitem.select", "(bb)", false, false);
+  row->get_next_sibling()->grab_focus();
+  press(GDK_KEY_Return);
+  dialog.get_focus()->activate();
+  EXPECT_EQ(choice.chosen(), 701);
+}
+
 TEST_F(Keyboard, TabChoosesNeitherAnAccountNorAProfileOnItsWay) {
   ui::login::show_user_picker(screen.app, screen.state, [] {});
   const auto lists = screen.all<Gtk::ListBox>();

@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"
 
 namespace ui::kit {
@@ -187,6 +188,40 @@ bool list_portion(Gtk::DropDown& drop_down, const std::vector<std::string>& text
   return list->get_n_items() < texts.size();
 }
 
+Gtk::Widget* rows_in(Gtk::Widget& widget) {
+  if (GTK_IS_LIST_VIEW(widget.gobj())) return &widget;
+  for (Gtk::Widget* child = widget.get_first_child(); child; child = child->get_next_sibling())
+    if (Gtk::Widget* rows = rows_in(*child)) return rows;
+  return nullptr;
+}
+
+void focus_row(Gtk::Widget& rows, guint place) {
+  gtk_widget_activate_action(rows.gobj(), "list.scroll-to-item", "u", place);
+  gtk_widget_activate_action(rows.gobj(), "list.select-item", "(ubb)", place, false, false);
+  for (Gtk::Widget* row = rows.get_first_child(); row; row = row->get_next_sibling())
+    if ((row->get_state_flags() & Gtk::StateFlags::SELECTED) != Gtk::StateFlags()) row->grab_focus();
+}
+
+// The arrow keys start from the chosen entry, and Enter takes the one that they led to. GTK would start at the top, and
+// take the one on which the mouse happens to lie.
+void choose_by_keys(Gtk::DropDown& drop_down) {
+  Gtk::Widget& list = *drop_down.get_last_child();
+  list.signal_show().connect([&drop_down, &list] {
+    Gtk::Widget* rows = rows_in(list);
+    if (!rows || drop_down.get_selected() == GTK_INVALID_LIST_POSITION) return;
+    rows->add_tick_callback([&drop_down, rows](const Glib::RefPtr<Gdk::FrameClock>&) {
+      const bool laid_out = rows->get_height() > 0;  // before that, it would scroll into the void
+      if (laid_out && rows->get_mapped()) focus_row(*rows, drop_down.get_selected());
+      return !laid_out;
+    });
+  });
+  keyboard::intercept(list, [&list](guint key) {
+    if (Gtk::Widget* row = list.get_root()->get_focus(); row && (key == GDK_KEY_Return || key == GDK_KEY_KP_Enter))
+      gtk_widget_activate_action(row->gobj(), "listitem.select", "(bb)", false, false);
+    return false;
+  });
+}
+
 }  // namespace
 
 ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
@@ -219,6 +254,8 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
         if (opened && get_list_factory() != rows) set_list_factory(rows);
       },
       *this));
+
+  choose_by_keys(*this);
 
   property_selected().signal_changed().connect([this] {
     // GTK may tell of other entries only afterwards, when the selection is the known one again.
