@@ -8,6 +8,7 @@
 #include "business/admin/auth.h"
 #include "db/patient_db.h"
 #include "db/user_db.h"
+#include "models/person.h"
 #include "sync/db_sync.h"
 
 namespace app_state {
@@ -106,7 +107,7 @@ ShownPatient AppState::shown_patient() const {
   if (!id) return {"GlobalPatient", "", ui::markup::colored("#FFB000", "KONTEXT: KEIN PATIENT GEWÄHLT")};
   const auto patient = cells_->patients->get_by_id(*id).value_or(std::nullopt);
   const std::string name =
-      patient ? ui::markup::readable(patient->first_name + " " + patient->last_name) : fmt::format("Patient #{}", *id);
+      patient ? ui::markup::readable(models::person::full_name(*patient)) : fmt::format("Patient #{}", *id);
   return {.button = "Patient: " + name,
           .tooltip = patient ? "Patient: " + name : name,
           .status = ui::markup::rich("<b>Aktuell:</b> {} (ID:{})", name, *id)};

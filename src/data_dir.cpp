@@ -1,14 +1,15 @@
 #include "data_dir.h"
 
-#include <cstdlib>
 #include <utility>
 
 #include <fmt/format.h>
 
+#include "base/environment.h"
 #include "base/text.h"
 #include "data_dir_detour.h"
 
 namespace fs = std::filesystem;
+using base::environment::readable;
 
 namespace data_dir {
 namespace {
@@ -16,17 +17,10 @@ namespace {
 std::optional<fs::path> DATA_ROOT;
 std::optional<fs::path> DB_FILE_OVERRIDE;
 
-// A value that is no UTF-8 counts as absent.
-std::optional<std::string> variable(const std::string& name) {
-  const char* value = std::getenv(name.c_str());
-  if (!value || base::text::valid(value) != value) return std::nullopt;
-  return value;
-}
-
 // Where this platform keeps a user's data.
 std::optional<fs::path> platform_root() {
-  if (const auto data = variable("XDG_DATA_HOME"); data && fs::path(*data).is_absolute()) return *data;
-  if (const auto home = variable("HOME"); home && fs::path(*home).is_absolute())
+  if (const auto data = readable("XDG_DATA_HOME"); data && fs::path(*data).is_absolute()) return *data;
+  if (const auto home = readable("HOME"); home && fs::path(*home).is_absolute())
     return fs::path(*home) / ".local/share";
   return std::nullopt;
 }
@@ -34,8 +28,8 @@ std::optional<fs::path> platform_root() {
 }  // namespace
 
 std::optional<fs::path> read_override(const std::string& name) {
-  auto value = variable(name);
-  if (!value) value = variable(base::text::replace_all(name, "KESTROWANDELIN", "KESTTROWANDELIN"));
+  auto value = readable(name.c_str());
+  if (!value) value = readable(base::text::replace_all(name, "KESTROWANDELIN", "KESTTROWANDELIN").c_str());
   if (!value || !fs::path(*value).is_absolute()) return std::nullopt;
   return *value;
 }
@@ -44,8 +38,8 @@ fs::path default_root() {
   if (const auto root = read_override("KESTROWANDELIN_DATA_ROOT")) return *root;
   if (const auto file = read_override("KESTROWANDELIN_DB"); file && file->has_relative_path())
     return file->parent_path();
-  if (const auto local = variable("LOCALAPPDATA")) return fs::path(*local) / "Kestrowandelin";
-  if (const auto profile = variable("USERPROFILE")) return fs::path(*profile) / "AppData" / "Local" / "Kestrowandelin";
+  if (const auto local = readable("LOCALAPPDATA")) return fs::path(*local) / "Kestrowandelin";
+  if (const auto profile = readable("USERPROFILE")) return fs::path(*profile) / "AppData" / "Local" / "Kestrowandelin";
   if (const auto data = platform_root()) return *data / "Kestrowandelin";
   return "kestrowandelin";
 }

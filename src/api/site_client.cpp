@@ -54,7 +54,7 @@ Result<Response> ask_as_member(Request request) {
 template <class Record>
 Result<Record> get(const char* path, const char* what) {
   return ask_as_member({.url = site_url() + path}).and_then([&](const Response& answer) -> Result<Record> {
-    auto record = base::json::parse(answer.body).and_then(base::json::read<Record>);
+    auto record = base::json::parse_as<Record>(answer.body);
     if (!record) return fail(fmt::format("Ungültige Antwort vom Server ({})", what));
     return record;
   });

@@ -69,7 +69,7 @@ std::string shown(Date value) {
                      static_cast<int>(value.year()));
 }
 
-std::string shown(DateTime value) { return shown(Date(date::floor<date::days>(value))) + format(value).substr(10, 6); }
+std::string shown(DateTime value) { return shown(day_of(value)) + format(value).substr(10, 6); }
 
 std::string stamp(DateTime value) {
   std::string written = format(value, '_');
@@ -130,6 +130,8 @@ DateTime local(std::time_t clock) {
 
 DateTime now() { return local(std::time(nullptr)); }
 
-Date today() { return Date(date::floor<date::days>(now())); }
+Date today() { return day_of(now()); }
+
+int this_year() { return static_cast<int>(today().year()); }
 
 }  // namespace base::dates

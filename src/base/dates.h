@@ -54,5 +54,15 @@ Instant now_utc();
 DateTime local(std::time_t clock);
 DateTime now();
 Date today();
+int this_year();
+
+// The day on which a moment lies: on the wall's calendar for a `DateTime`, in UTC for an `Instant`.
+template <class Clock, class Duration>
+Date day_of(std::chrono::time_point<Clock, Duration> moment) {
+  return Date(date::floor<date::days>(moment));
+}
+// Both count backwards with negative numbers.
+inline Date days_after(Date day, int days) { return date::sys_days(day) + date::days(days); }
+inline int days_between(Date from, Date to) { return (date::sys_days(to) - date::sys_days(from)).count(); }
 
 }  // namespace base::dates

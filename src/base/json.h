@@ -47,6 +47,10 @@ template <class Value>
 Json write(const Value& value);
 template <class Value>
 Result<Value> read(const Json& json);
+template <class Value>
+Result<Value> parse_as(std::string_view text) {
+  return parse(text).and_then(read<Value>);
+}
 
 namespace detail {
 

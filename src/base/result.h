@@ -56,8 +56,7 @@ T take(Result<T> result) {
 // The same, with words before the error that say what the step was about.
 template <class T>
 T take(Result<T> result, const std::string& prefix) {
-  if (!result) result.error().text.insert(0, prefix);
-  return take(std::move(result));
+  return take(prefixed(prefix, std::move(result)));
 }
 
 }  // namespace base

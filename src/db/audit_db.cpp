@@ -1,5 +1,7 @@
 #include "db/audit_db.h"
 
+#include "db/rows.h"
+
 using models::audit::AuditLog;
 
 namespace db {
@@ -58,13 +60,11 @@ Result<std::int64_t> AuditDb::log_with(const std::string& action, const std::str
 
 Result<std::vector<AuditLog>> AuditDb::get_all(std::int64_t limit) const {
   return attempt([&] {
-    SQLite::Statement rows = query(*connection_,
-                                   "SELECT id, action, entity_type, entity_id, changed_by, old_value, new_value, "
-                                   "created_at, agent, session_id FROM audit_log ORDER BY created_at DESC LIMIT ?1",
-                                   limit);
-    std::vector<AuditLog> entries;
-    while (rows.executeStep()) entries.push_back(read_entry(rows));
-    return entries;
+    return read_rows(query(*connection_,
+                           "SELECT id, action, entity_type, entity_id, changed_by, old_value, new_value, "
+                           "created_at, agent, session_id FROM audit_log ORDER BY created_at DESC LIMIT ?1",
+                           limit),
+                     read_entry);
   });
 }
 

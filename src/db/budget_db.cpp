@@ -149,21 +149,6 @@ Result<BudgetDb> BudgetDb::open(const std::filesystem::path& file) {
   });
 }
 
-Date BudgetDb::period_start_for_date(Date day, BudgetPeriodKind kind) {
-  const unsigned month = static_cast<unsigned>(day.month());
-  switch (kind) {
-    case BudgetPeriodKind::Month:
-      return day.year() / day.month() / 1;
-    case BudgetPeriodKind::Quarter:
-      return day.year() / date::month((month - 1) / 3 * 3 + 1) / 1;
-    case BudgetPeriodKind::Year:
-      return day.year() / date::January / 1;
-    case BudgetPeriodKind::Day:
-      break;
-  }
-  return day;
-}
-
 Result<std::optional<Budget>> BudgetDb::get_budget(std::int64_t patient_id, const std::string& category,
                                                    Date period_start) const {
   return first_of(list<Budget>(

@@ -17,7 +17,6 @@ using base::dates::Date;
 using models::budget::Budget;
 using models::budget::BudgetAlert;
 using models::budget::BudgetLimit;
-using models::budget::BudgetPeriodKind;
 using models::budget::BudgetTransaction;
 
 // The patients' budgets, with the limits that were set, the ledger of every booking and the alerts. A budget is known
@@ -25,8 +24,6 @@ using models::budget::BudgetTransaction;
 class BudgetDb {
  public:
   static Result<BudgetDb> open(const std::filesystem::path& file = data_dir::db_path());
-
-  static Date period_start_for_date(Date day, BudgetPeriodKind kind);
 
   // Without the patient's name; the latest period first.
   Result<std::optional<Budget>> get_budget(std::int64_t patient_id, const std::string& category,

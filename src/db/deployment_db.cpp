@@ -2,6 +2,8 @@
 
 #include <fmt/format.h>
 
+#include "db/rows.h"
+
 namespace db::deployment_db {
 namespace {
 
@@ -128,12 +130,7 @@ Result<std::vector<Deployment>> DeploymentDb::get_for_staff(std::int64_t staff_i
 }
 
 Result<std::vector<std::int64_t>> DeploymentDb::visited_patients() const {
-  return attempt([&] {
-    SQLite::Statement rows = query(*connection_, "SELECT DISTINCT patient_id FROM deployments");
-    std::vector<std::int64_t> ids;
-    while (rows.executeStep()) ids.push_back(value_at<std::int64_t>(rows, 0));
-    return ids;
-  });
+  return attempt([&] { return read_ids(query(*connection_, "SELECT DISTINCT patient_id FROM deployments")); });
 }
 
 Result<std::vector<DayCount>> DeploymentDb::count_per_day(base::dates::Date first, base::dates::Date last) const {

@@ -1,5 +1,7 @@
 #include "db/dta_keys_db.h"
 
+#include "db/rows.h"
+
 namespace db::dta_keys_db {
 namespace {
 
@@ -66,11 +68,10 @@ Result<std::int64_t> DTAKeysDb::insert_key(const DTAKeyEntry& key) {
 
 Result<std::vector<DTAKeyEntry>> DTAKeysDb::get_all_keys(std::optional<std::int64_t> payer_id) const {
   return attempt([&] {
-    SQLite::Statement rows = query(
-        *connection_, select_keys + "WHERE ?1 IS NULL OR payer_id = ?1 ORDER BY created_at DESC, id DESC", payer_id);
-    std::vector<DTAKeyEntry> keys;
-    while (rows.executeStep()) keys.push_back(read_key(rows));
-    return keys;
+    return read_rows(
+        query(*connection_, select_keys + "WHERE ?1 IS NULL OR payer_id = ?1 ORDER BY created_at DESC, id DESC",
+              payer_id),
+        read_key);
   });
 }
 

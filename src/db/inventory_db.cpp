@@ -1,5 +1,7 @@
 #include "db/inventory_db.h"
 
+#include "db/rows.h"
+
 namespace db::inventory_db {
 namespace {
 
@@ -60,12 +62,11 @@ Result<> InventoryDb::remove(std::int64_t id) {
 
 Result<std::vector<InventoryItem>> InventoryDb::get_all() const {
   return attempt([&] {
-    SQLite::Statement rows = query(
-        *connection_,
-        "SELECT * FROM inventory_items ORDER BY CASE status WHEN 'vermisst' THEN 0 ELSE 1 END, category, name, id");
-    std::vector<InventoryItem> items;
-    while (rows.executeStep()) items.push_back(read_item(rows));
-    return items;
+    return read_rows(
+        query(
+            *connection_,
+            "SELECT * FROM inventory_items ORDER BY CASE status WHEN 'vermisst' THEN 0 ELSE 1 END, category, name, id"),
+        read_item);
   });
 }
 

@@ -8,7 +8,6 @@
 namespace db::invoice_db {
 namespace {
 
-using base::prefixed;
 using budget_db::BudgetDb;
 
 constexpr char schema[] = R"(
@@ -59,9 +58,9 @@ Result<std::vector<Record>> newest_first(SQLite::Database& connection, const cha
 Result<> book(const InvoiceDb& invoices, const std::string& file, Invoice invoice,
               Result<> (BudgetDb::*booking)(const Invoice&), const char* failed) {
   return attempt([&] {
-    invoice.items = take(prefixed("Rechnungspositionen nicht ladbar: ", invoices.get_items_for_invoice(invoice.id)));
-    BudgetDb budgets = take(prefixed("Budget-DB nicht öffnbar: ", BudgetDb::open(file)));
-    take(prefixed(failed, (budgets.*booking)(invoice)));
+    invoice.items = take(invoices.get_items_for_invoice(invoice.id), "Rechnungspositionen nicht ladbar: ");
+    BudgetDb budgets = take(BudgetDb::open(file), "Budget-DB nicht öffnbar: ");
+    take((budgets.*booking)(invoice), failed);
   });
 }
 

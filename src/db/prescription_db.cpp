@@ -154,12 +154,9 @@ Result<std::vector<std::int64_t>> PrescriptionDb::get_overdue(Date today) const 
 
 Result<std::vector<std::int64_t>> PrescriptionDb::get_expiring_soon(Date today, int days) const {
   return attempt([&] {
-    SQLite::Statement rows = query(
+    return read_ids(query(
         *connection_, "SELECT id FROM prescriptions WHERE status = 'active' AND valid_until <= ?1 ORDER BY valid_until",
-        Date(date::local_days(today) + date::days(days)));
-    std::vector<std::int64_t> ids;
-    while (rows.executeStep()) ids.push_back(value_at<std::int64_t>(rows, 0));
-    return ids;
+        base::dates::days_after(today, days)));
   });
 }
 

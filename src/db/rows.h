@@ -22,4 +22,8 @@ auto read_rows(SQLite::Statement rows, Read read) {
   return records;
 }
 
+inline std::vector<std::int64_t> read_ids(SQLite::Statement rows) {
+  return read_rows(std::move(rows), [](const SQLite::Statement& row) { return value_at<std::int64_t>(row, 0); });
+}
+
 }  // namespace db

@@ -25,7 +25,7 @@ SISRecord row_to_record(const SQLite::Statement& row) {
 std::string dim_to_json(const SISDimension& topic) { return base::json::compact(base::json::write(topic)); }
 
 SISDimension json_to_dim(const std::string& stored) {
-  return base::json::parse(stored).and_then(base::json::read<SISDimension>).value_or(SISDimension{});
+  return base::json::parse_as<SISDimension>(stored).value_or(SISDimension{});
 }
 
 Result<SISDb> SISDb::open(const std::filesystem::path& file) {

@@ -30,8 +30,6 @@ constexpr const char* verdict_on(BudgetStatus status) {
 // It changes at 70, 90 and 100 % used.
 BudgetStatus status_at(double used_share);
 
-enum class BudgetPeriodKind : std::uint8_t { Month, Quarter, Year, Day };
-
 // A patient's account for one billing category and one period, both of its ends included.
 struct Budget {
   std::int64_t id = 0;  // always: its table has none

@@ -12,7 +12,7 @@ std::string Invoice::shown_number() const {
   return invoice_number.empty() ? fmt::format("INV-{:05}", id) : invoice_number;
 }
 
-base::dates::Date Invoice::created_on() const { return base::dates::Date(date::floor<date::days>(created_at)); }
+base::dates::Date Invoice::created_on() const { return base::dates::day_of(created_at); }
 
 double Invoice::sum_of_items() const {
   double sum = 0;

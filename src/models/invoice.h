@@ -33,6 +33,9 @@ constexpr bool can_transition_to(InvoiceStatus from, InvoiceStatus to) {
          (to == InvoiceStatus::Storniert || static_cast<int>(to) == static_cast<int>(from) + 1);
 }
 
+// Whether an invoice, or its summary, counts in sums, reports and the books.
+inline constexpr auto stands = [](const auto& invoice) { return invoice.status != InvoiceStatus::Storniert; };
+
 // One priced service. Amounts are euros.
 struct InvoiceItem {
   std::int64_t id = 0;

@@ -9,6 +9,7 @@
 #include "base/dates.h"
 #include "base/record.h"
 #include "base/text.h"
+#include "models/person.h"
 
 namespace models::staff {
 
@@ -72,7 +73,7 @@ struct StaffRow {
   bool active = true;
   std::optional<std::string> sync_token;
 
-  std::string name() const { return first_name + " " + last_name; }
+  std::string name() const { return person::full_name(*this); }
 
   static constexpr const char* record_name = "StaffRow";
   static constexpr auto fields() {

@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <cstdlib>
 
 #include <fmt/format.h>
 
+#include "base/environment.h"
 #include "base/numbers.h"
 #include "data_dir.h"
 #include "pipe_cleaner/phases.h"
@@ -18,10 +18,7 @@ namespace {
 
 const char* on_or_off(bool flag) { return flag ? "on" : "off"; }
 
-bool is_set(const char* variable) {
-  const char* value = std::getenv(variable);
-  return value && *value;
-}
+bool is_set(const char* variable) { return !base::environment::value(variable).empty(); }
 
 Sandbox main_sandbox() {
   Sandbox sandbox = base::take(Sandbox::create(fmt::format("kx-pipe-cleaner-{}-", getpid())));

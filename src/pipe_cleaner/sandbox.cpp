@@ -4,10 +4,10 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdlib>
 
 #include <fmt/format.h>
 
+#include "base/environment.h"
 #include "base/files.h"
 #include "base/text.h"
 
@@ -50,8 +50,8 @@ std::optional<std::int64_t> insert(SQLite::Database& connection, const char* sql
 fs::path temporary_folder() {
   // A relative one would lie in the installation's data folder, which is the current one. One that is no UTF-8 would
   // be another folder to the program when it is handed to it with "--db".
-  const char* named = std::getenv("TMPDIR");
-  return named && fs::path(named).is_absolute() && base::text::valid(named) == named ? named : "/tmp";
+  const auto named = base::environment::readable("TMPDIR");
+  return named && fs::path(*named).is_absolute() ? *named : "/tmp";
 }
 
 base::Result<Sandbox> Sandbox::create(const std::string& prefix) {

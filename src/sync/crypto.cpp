@@ -80,9 +80,7 @@ KeyRecord SyncCrypto::rotate_key() {
   return history_.back();
 }
 
-Result<History> parse_history(std::string_view json) {
-  return base::json::parse(json).and_then(base::json::read<History>);
-}
+Result<History> parse_history(std::string_view json) { return base::json::parse_as<History>(json); }
 
 std::string history_json(const History& history) { return base::json::compact(base::json::write(history)); }
 

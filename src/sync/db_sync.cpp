@@ -1,12 +1,12 @@
 #include "sync/db_sync.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include <fmt/format.h>
 #include <glib.h>
 
 #include "base/crypto.h"
+#include "base/environment.h"
 #include "base/log.h"
 #include "base/text.h"
 #include "data_dir.h"
@@ -188,10 +188,8 @@ void init_for_user(const std::vector<std::string>& tables) {
 }  // namespace db_sync
 
 std::string hostname() {
-  for (const char* variable : {"HOSTNAME", "COMPUTERNAME"}) {
-    const char* value = std::getenv(variable);
-    if (value && base::text::valid(value) == value) return value;
-  }
+  for (const char* variable : {"HOSTNAME", "COMPUTERNAME"})
+    if (const auto name = base::environment::readable(variable)) return *name;
   // Desktops seldom pass the variables on; the system knows its name all the same.
   const std::string name = base::text::valid(g_get_host_name());
   return name.empty() || name == "localhost" ? "Unbekanntes Gerät" : name;

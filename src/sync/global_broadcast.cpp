@@ -1,10 +1,10 @@
 #include "sync/global_broadcast.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <set>
 
 #include "base/crypto.h"
+#include "base/environment.h"
 #include "base/json.h"
 #include "base/log.h"
 #include "base/text.h"
@@ -99,8 +99,7 @@ crypto::SyncCrypto global_crypto() {
 
 Result<Credentials> global_service_credentials() {
   const auto named = [](const char* variable, const char* key) {
-    const char* value = std::getenv(variable);
-    return value && *value ? value : text_of(key);
+    return base::environment::value(variable, text_of(key));
   };
   std::string token = named("SYNC_GLOBAL_SERVICE_TOKEN", "global_broadcast_service_token");
   std::string email = named("SYNC_ACCOUNT_EMAIL", sync_settings::account_email_key);
@@ -150,7 +149,7 @@ Result<Fetched> fetch_global_payers() {
       // Also when it is no payload: it will never be one.
       taken.add(message.id);
       fetched.message_ids.push_back(message.id);
-      auto payload = base::json::parse(*text).and_then(base::json::read<PayerSyncPayload>);
+      auto payload = base::json::parse_as<PayerSyncPayload>(*text);
       if (!payload) continue;
       const std::size_t before = fetched.payers.size();
       for (message::PayerData& payer : payload->payers)

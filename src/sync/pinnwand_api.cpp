@@ -42,7 +42,7 @@ Result<Response> ask_as_admin(Request request) {
 
 template <class Record>
 Result<Record> read(const Response& answer) {
-  return base::prefixed("JSON-Parse: ", base::json::parse(answer.body).and_then(base::json::read<Record>));
+  return base::prefixed("JSON-Parse: ", base::json::parse_as<Record>(answer.body));
 }
 
 Result<std::vector<ServerPost>> read_posts(const Response& answer) {

@@ -23,7 +23,7 @@ using base::json::text_of;
 // The body as a record, whatever the status: the service explains its refusals in the same form.
 template <class Record>
 Result<Record> read_answer(const Response& answer) {
-  return base::prefixed("Antwort-Parse: ", base::json::parse(answer.body).and_then(base::json::read<Record>));
+  return base::prefixed("Antwort-Parse: ", base::json::parse_as<Record>(answer.body));
 }
 
 Result<Response> post(const std::string& url, const Json& body, std::chrono::seconds timeout,

@@ -21,12 +21,7 @@ AuditLog entry() {
   return entry;
 }
 
-std::string why_not(const std::string& text) {
-  return base::json::parse(text)
-      .and_then([](const Json& json) { return base::json::read<AuditLog>(json); })
-      .error()
-      .text;
-}
+std::string why_not(const std::string& text) { return base::json::parse_as<AuditLog>(text).error().text; }
 
 }  // namespace
 

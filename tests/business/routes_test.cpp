@@ -85,7 +85,6 @@ TEST_F(Routes, ToursAreScoredByDayAndDrawnByTimeOfDay) {
   EXPECT_NEAR(anna.score, 102, 1e-6);
   EXPECT_NEAR(anna.estimated_minutes, 15, 1e-6);
   EXPECT_NEAR(bernd.score, 30 + (100 - 24) + 5 + 16 - 30, 1e-6);
-  EXPECT_EQ(bernd.planned_travel_minutes, 30);
   ASSERT_EQ(tours.routes.size(), 2u);
   EXPECT_EQ(tours.routes[1].name, "Bernd Schulz");
   EXPECT_EQ(tours.routes[1].stops.at(0).label + tours.routes[1].stops.at(2).label, "M. BeckerO. Krause");

@@ -26,13 +26,6 @@ struct BudgetStore : testing::Test {
 
 }  // namespace
 
-TEST(BudgetPeriod, BeginsWithItsMonthQuarterOrYear) {
-  EXPECT_EQ(BudgetDb::period_start_for_date(2025_y / 11 / 15, BudgetPeriodKind::Month), 2025_y / 11 / 1);
-  EXPECT_EQ(BudgetDb::period_start_for_date(2025_y / 11 / 15, BudgetPeriodKind::Quarter), 2025_y / 10 / 1);
-  EXPECT_EQ(BudgetDb::period_start_for_date(2025_y / 3 / 31, BudgetPeriodKind::Quarter), 2025_y / 1 / 1);
-  EXPECT_EQ(BudgetDb::period_start_for_date(2025_y / 11 / 15, BudgetPeriodKind::Year), 2025_y / 1 / 1);
-}
-
 TEST_F(BudgetStore, ALimitKeepsWhatWasUsedAndIsStoredWholeOrNotAtAll) {
   add_budget("SGB XI", 0, 300);
   EXPECT_EQ(store.set_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 1000, "erst"), 1);

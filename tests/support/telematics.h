@@ -7,6 +7,7 @@
 #include "db/care_service_db.h"
 #include "db/with_store.h"
 #include "models/ti.h"
+#include "support/bytes.h"
 #include "support/patients.h"
 
 namespace support {
@@ -31,11 +32,6 @@ inline void store_service(std::int64_t patient_id, const std::string& day, const
 template <class Value>
 std::string as_json(const Value& value) {
   return base::json::compact(base::json::write(value));
-}
-
-template <class Value>
-std::string error_of(const base::Result<Value>& result) {
-  return result ? "no error" : result.error().text;
 }
 
 }  // namespace support

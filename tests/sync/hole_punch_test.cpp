@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/http.h"
+#include "support/bytes.h"
 #include "support/data_folder.h"
 #include "support/rendezvous_server.h"
 
@@ -12,11 +13,6 @@ using syncing::hole_punch::RendezvousClient;
 namespace {
 
 RendezvousClient client() { return {"gbl-1", "gruppe", "usr-1"}; }
-
-template <class Value>
-std::string why_not(const base::Result<Value>& result) {
-  return result ? "(succeeded)" : result.error().text;
-}
 
 struct Rendezvous : testing::Test {
   support::DataFolder folder;
@@ -30,7 +26,7 @@ TEST_F(Rendezvous, RegistersAtTheFirstServerThatAnswersThenStoresAndFetches) {
   one.servers = {"no-port", "127.0.0.1:1", fmt::format("localhost:{}", server.port())};
   one.email = "a@example.org";
   const auto seen_as = one.connect();
-  ASSERT_TRUE(seen_as) << why_not(seen_as);
+  ASSERT_TRUE(seen_as) << support::refusal(seen_as);
   EXPECT_EQ(seen_as->text(), "192.0.2.7:4711");
   EXPECT_EQ(one.offline_store_group("QUJD", "Tk9O").value_or(""), "m1");
   EXPECT_EQ(server.lines(),
@@ -39,13 +35,13 @@ TEST_F(Rendezvous, RegistersAtTheFirstServerThatAnswersThenStoresAndFetches) {
   server.answer("OFFLINE_STORE_GROUP", "REPLAY|x\n");
   EXPECT_EQ(one.offline_store_group("QUJD", "Tk9O").value_or(""), "REPLAY");
   server.answer("OFFLINE_STORE_GROUP", "STORED\n");
-  EXPECT_EQ(why_not(one.offline_store_group("QUJD", "Tk9O")), "Group-Store fehlgeschlagen: STORED");
+  EXPECT_EQ(support::refusal(one.offline_store_group("QUJD", "Tk9O")), "Group-Store fehlgeschlagen: STORED");
 
   // It ends without "FETCH_DONE" and without a goodbye.
   server.answer("OFFLINE_FETCH",
                 "\nERROR|x\nMESSAGE|short|x|QQ==\nMESSAGE|1|x|QQ==|Tg==|more\r\nMESSAGE|2|x|Qg==|Tg==");
   const auto messages = one.offline_fetch();
-  ASSERT_TRUE(messages) << why_not(messages);
+  ASSERT_TRUE(messages) << support::refusal(messages);
   ASSERT_EQ(messages->size(), 2u);
   EXPECT_EQ(messages->at(0).nonce_b64, "Tg==");
   EXPECT_EQ(messages->at(1).ciphertext_b64, "Qg==");
@@ -61,7 +57,7 @@ TEST_F(Rendezvous, TakesNoOtherAnswerForARegistration) {
                                                        {std::string(3 << 20, 'x') + "\n", "Server-Antwort zu groß"}};
   for (const auto& [answer, error] : cases) {
     server.answer("REGISTER", answer);
-    EXPECT_EQ(why_not(client().connect()), error);
+    EXPECT_EQ(support::refusal(client().connect()), error);
   }
 }
 
@@ -77,12 +73,12 @@ TEST_F(Rendezvous, SendsNoFieldThatWouldForgeAnother) {
 
 TEST_F(Rendezvous, GivesItsTokenToNoStranger) {
   unsetenv("SSL_CERT_FILE");
-  EXPECT_EQ(why_not(client().connect()), "TLS-Handshake fehlgeschlagen: self-signed certificate");
+  EXPECT_EQ(support::refusal(client().connect()), "TLS-Handshake fehlgeschlagen: self-signed certificate");
   const support::RendezvousServer other(folder.path(), "DNS:other.example");
-  EXPECT_EQ(why_not(client().connect()), "TLS-Handshake fehlgeschlagen: IP address mismatch");
+  EXPECT_EQ(support::refusal(client().connect()), "TLS-Handshake fehlgeschlagen: IP address mismatch");
   RendezvousClient by_name = client();
   by_name.servers = {fmt::format("localhost:{}", other.port())};
-  EXPECT_EQ(why_not(by_name.connect()), "TLS-Handshake fehlgeschlagen: hostname mismatch");
+  EXPECT_EQ(support::refusal(by_name.connect()), "TLS-Handshake fehlgeschlagen: hostname mismatch");
   EXPECT_TRUE(server.lines().empty() && other.lines().empty());
 }
 

@@ -52,8 +52,8 @@ base::dates::Date date_in(const std::string& text, const char* called) {
 // The id of the new row.
 template <class... Values>
 std::int64_t insert(SQLite::Database& connection, const std::string& table, const char* rest, const Values&... values) {
-  take(prefixed(table + " INSERT: ",
-                db::attempt([&] { db::execute(connection, "INSERT INTO " + table + " " + rest, values...); })));
+  take(db::attempt([&] { db::execute(connection, "INSERT INTO " + table + " " + rest, values...); }),
+       table + " INSERT: ");
   return connection.getLastInsertRowid();
 }
 
@@ -77,8 +77,7 @@ Applied apply_care_service(SQLite::Database& connection, const Json& payload) {
   const std::string performed_by = str_field(payload, "performed_by");
   const auto known = db::attempt(
       [&] { return db::query(connection, "SELECT 1 FROM patients WHERE id = ?1", patient_id).executeStep(); });
-  if (!take(prefixed("Patient check fehlgeschlagen: ", known)))
-    refuse(fmt::format("Patient {} existiert nicht.", patient_id));
+  if (!take(known, "Patient check fehlgeschlagen: ")) refuse(fmt::format("Patient {} existiert nicht.", patient_id));
   if (service.duration_minutes < 1) refuse("duration_minutes muss > 0 sein.");
   const std::int64_t id = insert_service(connection, patient_id, service, performed_by,
                                          field_or(payload, "description", ""), base::dates::now());
@@ -128,7 +127,7 @@ Applied apply_invoice(SQLite::Database& connection, const Json& payload) {
   for (const Json& item : items) total += lines.emplace_back(line_of(item, category)).amount;
   std::string number = field_or(payload, "invoice_number", "");
   if (base::text::trim(number).empty())
-    number = take(prefixed("next invoice id: ", db::invoice_db::next_invoice_number(connection, start)));
+    number = take(db::invoice_db::next_invoice_number(connection, start), "next invoice id: ");
 
   const base::dates::DateTime now = base::dates::now();
   const std::int64_t id = insert(
@@ -155,7 +154,7 @@ Applied apply_billing(const Json& payload) {
     constexpr std::array steps = {"KassenanbindungDb: ", "DTAKeysDb: ", "SettingsDb: ", "Absenderprofil: "};
     refuse(steps.at(static_cast<std::size_t>(sender.error().stufe)) + sender.error().text);
   }
-  const auto paket = take(prefixed("bauen_und_verpacken: ", sender->bauen_und_verpacken(ablage, kanal_id)));
+  const auto paket = take(sender->bauen_und_verpacken(ablage, kanal_id), "bauen_und_verpacken: ");
   return {kanal_id, fmt::format("DTA-Paket gestaggt (Kanal {}): {} · {} Datensätze · {} Cent → {}", kanal_id,
                                 paket.dateiname, paket.anzahl_saetze, paket.summe_cent, paket.umschlag_pfad)};
 }
@@ -181,8 +180,8 @@ Result<Applied> apply(ApprovalKind kind, SQLite::Database& connection, const Jso
 
 Result<std::string> apply_one(std::int64_t id) {
   return db::attempt([&] {
-    ApprovalQueueDb queue = take(prefixed("DB: ", ApprovalQueueDb::open()));
-    const ApprovalItem item = take(prefixed("nicht lesbar: ", queue.get(id)));
+    ApprovalQueueDb queue = take(ApprovalQueueDb::open(), "DB: ");
+    const ApprovalItem item = take(queue.get(id), "nicht lesbar: ");
     const auto kind = kind_of(item.kind);
     if (!kind) refuse(fmt::format("unbekannter Typ '{}'", item.kind));
     const Json payload = base::json::parse(item.payload_json).value_or(Json::object());

@@ -12,6 +12,7 @@
 #include "base/text.h"
 #include "db/patient_db.h"
 #include "db/with_store.h"
+#include "models/person.h"
 
 namespace fs = std::filesystem;
 namespace dates = base::dates;
@@ -26,9 +27,7 @@ namespace {
 
 constexpr int retention_years = 30;
 
-dates::Date retention_end(dates::Date archived_on) {
-  return dates::Date(date::local_days(archived_on) + date::days(retention_years * 365));
-}
+dates::Date retention_end(dates::Date archived_on) { return dates::days_after(archived_on, retention_years * 365); }
 
 std::string prefix_of(const std::string& name) { return "Archive_" + base::files::name_from(name) + "_"; }
 std::string name_by_id(std::int64_t patient_id) { return fmt::format("Patient_{}", patient_id); }
@@ -57,8 +56,7 @@ class Shelf {
       const auto prefix = prefix_in(entry.path().filename().string());
       struct stat status {};
       if (!prefix || stat(entry.path().c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
-      by_prefix_.emplace(*prefix,
-                         Archive{entry.path(), dates::Date(date::floor<date::days>(dates::local(status.st_mtime)))});
+      by_prefix_.emplace(*prefix, Archive{entry.path(), dates::day_of(dates::local(status.st_mtime))});
     }
   }
 
@@ -72,7 +70,7 @@ class Shelf {
   std::vector<RetentionInfo> status(dates::Date today) const {
     std::vector<RetentionInfo> all;
     for (const PatientSummary& patient : take(db::with_store(&PatientDb::get_all<PatientSummary>))) {
-      RetentionInfo& info = all.emplace_back(RetentionInfo{patient.first_name + " " + patient.last_name, patient.id});
+      RetentionInfo& info = all.emplace_back(RetentionInfo{models::person::full_name(patient), patient.id});
       const std::vector<Archive> archives = of(info);
       if (archives.empty()) continue;
       info.archived_on = std::ranges::max(archives, {}, &Archive::written).written;
@@ -153,7 +151,7 @@ Result<ArchiveRun> Archiver::archive_all_patients(const base::Progress& progress
     ArchiveRun run;
     for (const Patient& patient : patients) {
       if (progress.stopped()) break;
-      const std::string name = patient.first_name + " " + patient.last_name;
+      const std::string name = models::person::full_name(patient);
       const auto file = export_pdf(name, master_data(name, patient));
       if (!file) fmt::print(stderr, "Archive error for patient {}: {}\n", patient.id, file.error().text);
       note(run, name, file);

@@ -12,7 +12,6 @@
 
 namespace fs = std::filesystem;
 using base::Failure;
-using base::prefixed;
 using base::Result;
 using base::take;
 using db::attempt;
@@ -27,7 +26,7 @@ constexpr char not_restored[] = "Wiederherstellung fehlgeschlagen: ";
 // An automatic backup can fall due at any moment. One begun before a restore must not be entered in its history.
 std::mutex one_at_a_time;
 
-BackupDb open_history() { return take(prefixed("Datenbankfehler: ", BackupDb::open())); }
+BackupDb open_history() { return take(BackupDb::open(), "Datenbankfehler: "); }
 
 // The row may have been written on Windows.
 fs::path file_of(const BackupRecord& backup) {
@@ -67,11 +66,10 @@ Result<> bring_up_to_date() {
 std::string restore(const fs::path& file, const base::Progress& progress) {
   if (!BackupDb::is_sound(file)) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
   const std::scoped_lock turn(one_at_a_time);
-  const fs::path copy = take(prefixed(not_restored, BackupDb::restore_from(file, progress)));
+  const fs::path copy = take(BackupDb::restore_from(file, progress), not_restored);
   const std::string safety_copy = (same(copy.parent_path(), data_dir::folder()) ? copy.filename() : copy).string();
-  take(
-      prefixed("Die Sicherung wurde eingespielt (Sicherheitskopie: " + safety_copy + "), ließ sich aber nicht öffnen: ",
-               bring_up_to_date()));
+  take(bring_up_to_date(),
+       "Die Sicherung wurde eingespielt (Sicherheitskopie: " + safety_copy + "), ließ sich aber nicht öffnen: ");
   return safety_copy;
 }
 
@@ -83,20 +81,20 @@ Result<BackupRecord> BackupManager::create_backup(const std::string& note, const
     const std::scoped_lock turn(one_at_a_time);
     BackupDb history = open_history();
     const fs::path folder = data_dir::folder() / folder_name;
-    take(prefixed(failed, base::files::make_folder(folder)));
-    const fs::path file = take(prefixed(failed, history.create_backup(folder / "kestrowandelin_", progress)));
-    const auto size = take(prefixed(failed, attempt([&] { return fs::file_size(file); })));
+    take(base::files::make_folder(folder), failed);
+    const fs::path file = take(history.create_backup(folder / "kestrowandelin_", progress), failed);
+    const auto size = take(attempt([&] { return fs::file_size(file); }), failed);
     const BackupRecord backup{.filename = file.filename().string(),
                               .file_path = (folder_name / file.filename()).string(),
                               .file_size_bytes = static_cast<std::int64_t>(size),
                               .notes = note,
-                              .checksum = take(prefixed(failed, BackupDb::sha256_file(file)))};
-    return take(prefixed("Datenbankeintrag fehlgeschlagen: ", history.insert_backup(backup)));
+                              .checksum = take(BackupDb::sha256_file(file), failed)};
+    return take(history.insert_backup(backup), "Datenbankeintrag fehlgeschlagen: ");
   });
 }
 
 Result<std::vector<BackupRecord>> BackupManager::list_backups() {
-  return attempt([] { return take(prefixed("Fehler beim Laden: ", open_history().list_backups())); });
+  return attempt([] { return take(open_history().list_backups(), "Fehler beim Laden: "); });
 }
 
 Result<> BackupManager::delete_backup(const BackupRecord& backup) {
@@ -106,7 +104,7 @@ Result<> BackupManager::delete_backup(const BackupRecord& backup) {
     std::error_code refused;
     if (same(file.parent_path(), data_dir::folder() / folder_name) && !is_live(file)) fs::remove(file, refused);
     if (refused) throw Failure({"Datei konnte nicht gelöscht werden: " + refused.message()});
-    take(prefixed("Datenbankeintrag konnte nicht gelöscht werden: ", history.delete_record(backup.id)));
+    take(history.delete_record(backup.id), "Datenbankeintrag konnte nicht gelöscht werden: ");
   });
 }
 
@@ -115,7 +113,7 @@ Result<std::string> BackupManager::restore_backup(const BackupRecord& backup, co
     const fs::path file = file_of(backup);
     if (!is_there(file)) throw Failure({"Backup-Datei nicht gefunden: " + backup.file_path});
     refuse_live(file);
-    if (!take(prefixed("Integritätsprüfung fehlgeschlagen: ", BackupDb::verify_backup(file, backup.checksum))))
+    if (!take(BackupDb::verify_backup(file, backup.checksum), "Integritätsprüfung fehlgeschlagen: "))
       throw Failure({"Backup-Datei beschädigt oder manipuliert (SHA-256 stimmt nicht überein)."});
     return restore(file, progress);
   });

@@ -25,7 +25,6 @@
 #include "db/wound_db.h"
 
 namespace fs = std::filesystem;
-using base::prefixed;
 using base::Result;
 using base::take;
 using db::patient_db::PatientDb;
@@ -94,7 +93,7 @@ class ExportFile {
 
   template <class Value>
   Value loaded(Result<Value> result) const {
-    return take(prefixed(kind_->error_prefix, std::move(result)));
+    return take(std::move(result), kind_->error_prefix);
   }
 
   template <class Record>
@@ -115,7 +114,7 @@ class ExportFile {
 
   void flush() {
     if (stop_.stop_requested()) throw base::Failure({"Abgebrochen"});
-    take(prefixed(not_written(format_), base::files::append(draft_, waiting_)));
+    take(base::files::append(draft_, waiting_), not_written(format_));
     waiting_.clear();
   }
 
@@ -145,7 +144,7 @@ template <class Store>
 void by_patient(ExportFile& output) {
   const Store store = output.loaded(Store::open());
   const auto patients = db::with_store(&PatientDb::get_all<models::patient::PatientSummary>);
-  for (const auto& patient : take(prefixed("Patienten: ", patients))) output.add(store.get_by_patient(patient.id));
+  for (const auto& patient : take(patients, "Patienten: ")) output.add(store.get_by_patient(patient.id));
 }
 
 void invoices(ExportFile& output) { output.add(db::with_store(&db::invoice_db::InvoiceDb::get_all, std::nullopt)); }
@@ -183,7 +182,7 @@ class Export {
   ExportResult csv(const std::vector<EntityType>& entities, const std::string& path) {
     std::error_code missing;
     const fs::path folder = fs::is_directory(data_dir::folder() / path, missing) ? path : export_folder;
-    take(prefixed("Verzeichnis konnte nicht erstellt werden: ", base::files::make_folder(data_dir::folder() / folder)));
+    take(base::files::make_folder(data_dir::folder() / folder), "Verzeichnis konnte nicht erstellt werden: ");
     const std::string stamp = base::dates::stamp(base::dates::now());
     ExportResult result;
     for (const EntityType type : entities) {
@@ -217,7 +216,7 @@ class Export {
       prefix = filled ? ExportFile::not_written(format_) : "";
       return filled;
     });
-    take(prefixed(prefix, written));
+    take(written, prefix);
   }
 
   ExportFormat format_;

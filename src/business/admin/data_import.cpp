@@ -158,8 +158,8 @@ struct Import {
 
 template <class Store>
 std::pair<Store, Stored> open_with_rows(const char* prefix) {
-  Store store = take(prefixed(prefix, Store::open()));
-  Stored rows(take(prefixed(prefix, store.get_all())));
+  Store store = take(Store::open(), prefix);
+  Stored rows(take(store.get_all(), prefix));
   return {std::move(store), std::move(rows)};
 }
 
@@ -173,14 +173,14 @@ std::string lines(const char* sign, const std::vector<std::string>& entries) {
 
 Result<FullExport> DataImporter::load_export(const std::filesystem::path& path, const base::Progress& progress) {
   return db::attempt([&] {
-    const std::string text = take(prefixed("Datei lesen: ", base::files::read(path)));
+    const std::string text = take(base::files::read(path), "Datei lesen: ");
     if (!g_utf8_validate_len(text.data(), text.size(), nullptr))
       throw Failure({"Datei lesen: Die Datei ist kein Text in UTF-8"});
     FullExport document;
     const auto use = [&](std::string_view list, const Json& element) {
       return progress.stopped() ? base::fail("Abgebrochen") : read_element(document, list, element);
     };
-    take(prefixed("JSON parsen: ", base::json::parse_lists(text, use).and_then(check_frame)));
+    take(base::json::parse_lists(text, use).and_then(check_frame), "JSON parsen: ");
     return document;
   });
 }

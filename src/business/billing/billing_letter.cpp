@@ -26,7 +26,7 @@ std::string wording(const Invoice& invoice, Kind kind, const std::string& period
       "{} haben wir Ihnen am {} die Rechnung {} über {:.2f} € gesendet. Leider ist der Betrag bis heute noch nicht bei "
       "uns eingegangen.\n\nWir bitten Sie höflich, den offenen Betrag innerhalb der nächsten 14 Tage auf das unten "
       "genannte Konto zu überweisen.",
-      opening, shown(base::dates::Date(date::floor<date::days>(sent))), invoice.shown_number(), invoice.total_amount);
+      opening, shown(base::dates::day_of(sent)), invoice.shown_number(), invoice.total_amount);
 }
 
 // Lines of at most 80 bytes; a longer word has its own.
@@ -102,7 +102,7 @@ base::Result<std::string> generate_billing_letter_pdf(const Invoice& invoice, Ki
     y -= 4.5;
   }
   y = paper.items({bold(9), {"Leistung", "Min", "Satz (€)", "Betrag (€)"}, {20, 110, 135, 160}, 40}, y - 6);
-  draw_ending(paper, y, invoice, company, base::dates::Date(date::local_days(today) + date::days(14)));
+  draw_ending(paper, y, invoice, company, base::dates::days_after(today, 14));
   return paper.bytes();
 }
 

@@ -14,7 +14,6 @@
 namespace business::billing_run {
 namespace {
 
-using base::prefixed;
 using base::take;
 using invoicing::Invoicing;
 using invoicing::Period;
@@ -25,10 +24,10 @@ using models::patient::Patient;
 std::unordered_map<std::int64_t, std::vector<CareService>> services_by_patient(Period period) {
   const date::days rest_of_week(6);
   std::unordered_map<std::int64_t, std::vector<CareService>> grouped;
-  for (CareService& service : take(prefixed(
-           "Fehler beim Laden der Leistungen: ",
-           db::with_store(&db::care_service_db::CareServiceDb::get_between, date::sys_days(period.start) - rest_of_week,
-                          date::sys_days(period.end) + rest_of_week))))
+  for (CareService& service :
+       take(db::with_store(&db::care_service_db::CareServiceDb::get_between,
+                           date::sys_days(period.start) - rest_of_week, date::sys_days(period.end) + rest_of_week),
+            "Fehler beim Laden der Leistungen: "))
     grouped[service.patient_id].push_back(std::move(service));
   return grouped;
 }
@@ -56,8 +55,8 @@ std::string Outcome::text(base::dates::Date today) const {
 base::Result<Outcome> bill_month(const std::string& category, date::year_month month, const base::Progress& progress) {
   return db::attempt([&] {
     const Period period = Period::of(month);
-    auto patients = take(
-        prefixed("Fehler beim Laden der Patienten: ", db::with_store(&db::patient_db::PatientDb::get_all<Patient>)));
+    auto patients =
+        take(db::with_store(&db::patient_db::PatientDb::get_all<Patient>), "Fehler beim Laden der Patienten: ");
     auto services = services_by_patient(period);
     Outcome outcome{.category = category, .month = month, .has_patients = !patients.empty()};
     std::erase_if(patients, [&](const Patient& patient) {

@@ -27,7 +27,7 @@ auto ask(const char* failed, Method Store::*method, const Arguments&... argument
 
 BudgetProjection project(const Budget& budget, double invoiced_in_three_months, Date today) {
   const double monthly = invoiced_in_three_months / 3, daily = monthly / 30;
-  const int days_left = std::max(1, (date::sys_days(budget.period_end) - date::sys_days(today)).count());
+  const int days_left = std::max(1, base::dates::days_between(today, budget.period_end));
   const double usage = budget.used_amount + days_left * daily;
   BudgetProjection projection{.patient_id = budget.patient_id,
                               .billing_category = budget.billing_category,
@@ -82,7 +82,7 @@ Result<std::vector<BudgetProjection>> BudgetEngine::compute_projections(std::int
     std::map<std::string, double> invoiced;
     for (const auto& invoice :
          take(ask("Fehler beim Laden der Rechnungen: ", &InvoiceDb::get_invoices_for_patient_since, patient_id,
-                  Date(date::sys_days(today) - date::days(90)))))
+                  base::dates::days_after(today, -90))))
       invoiced[invoice.category] += invoice.total_amount;
     std::vector<BudgetProjection> projections;
     for (const Budget& budget : budgets)

@@ -51,7 +51,7 @@ std::string digits(DateTime moment) { return replace_all(base::dates::stamp(mome
 // A batch lies within one year, which its postings' dates do not name. Other files have no invoices.
 std::string build_header(const Format& format, const DatevSettings& settings, DateTime now,
                          const std::vector<Invoice>& by_day = {}) {
-  const Date first = by_day.empty() ? Date(date::floor<date::days>(now)) : by_day.front().created_on();
+  const Date first = by_day.empty() ? base::dates::day_of(now) : by_day.front().created_on();
   const std::string period = by_day.empty() ? ";" : digits(first) + ";" + digits(by_day.back().created_on());
   const char* kind = format.category == postings_format.category ? R"("Pflegerechnungen";;1;0;0;"EUR")" : ";;;;0;";
   return fmt::format(R"("EXTF";700;{};{};{};{}000;;"EN";"kestrowandelin";;{};{};{};{};{};{};;;;;{};;;;)",
@@ -175,11 +175,9 @@ DatevSettings DatevSettings::read() {
   return settings;
 }
 
-bool is_booked(const Invoice& invoice) { return invoice.status != models::invoice::InvoiceStatus::Storniert; }
-
 std::string export_datev_zip(std::vector<Invoice> invoices, const std::vector<Patient>& patients,
                              const DatevSettings& settings, DateTime now) {
-  std::erase_if(invoices, std::not_fn(is_booked));
+  std::erase_if(invoices, std::not_fn(models::invoice::stands));
   std::vector<base::zip::Entry> files = {
       {"EXTF_Buchungsstapel.csv", posting_batch({}, settings, now)},
       {"EXTF_Kontenbeschriftungen.csv", account_labels(invoices, patients, settings, now)},

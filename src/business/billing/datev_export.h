@@ -23,9 +23,6 @@ struct DatevSettings {
   static DatevSettings read();
 };
 
-// A cancelled invoice is left out.
-bool is_booked(const models::invoice::Invoice& invoice);
-
 // The bytes of a ZIP file: the postings of the newest year, the accounts' labels, the debtors, and then the postings of
 // each earlier year.
 std::string export_datev_zip(std::vector<models::invoice::Invoice> invoices,

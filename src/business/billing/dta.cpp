@@ -8,6 +8,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "models/person.h"
 
 namespace business::dta {
 namespace {
@@ -62,7 +63,7 @@ std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& 
   const auto warning = [&](std::string message) { findings.push_back({std::move(message), false}); };
   for (const CareService& service : services) {
     if (const Patient* patient = by_id[service.patient_id]) {
-      const std::string name = patient->first_name + " " + patient->last_name;
+      const std::string name = models::person::full_name(*patient);
       if (base::text::trim(patient->insurance_id).empty())
         error(fmt::format("Patient '{}' hat keine Versicherten-ID (KVNR).", name));
       if (!patient->health_billing && !patient->care_billing)

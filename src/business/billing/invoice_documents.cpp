@@ -126,7 +126,7 @@ Outcome export_datev(const std::string& category) {
   using db::patient_db::PatientDb;
   auto invoices = db::with_store(&InvoiceDb::get_all, category);
   if (!invoices) return database_error(invoices.error());
-  if (std::ranges::none_of(*invoices, datev_export::is_booked))
+  if (std::ranges::none_of(*invoices, models::invoice::stands))
     return {"Hinweis", "Keine Rechnungen für den DATEV-Export vorhanden."};
   const auto patients = db::with_store<PatientDb>([](const PatientDb& store) { return store.get_all(); });
   if (!patients) return database_error(patients.error());

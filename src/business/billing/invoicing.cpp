@@ -11,6 +11,7 @@
 #include "business/billing/plausibility.h"
 #include "business/billing/sgb_xi_rates.h"
 #include "business/billing/verhinderungspflege.h"
+#include "models/person.h"
 
 namespace business::invoicing {
 namespace {
@@ -67,12 +68,12 @@ std::vector<std::string> plausibility_hints(const Patient& patient, const Servic
 
 // Each broken rule once, on however many days it was broken.
 void add_lk_hints(const pricing::Pricing& pricing, const Services& billed, std::vector<std::string>& hints) {
-  std::map<base::dates::Date, std::vector<leistungskomplexe::LkLine>> days;
+  std::map<base::dates::Date, std::vector<std::string_view>> days;
   for (const CareService& service : billed)
-    if (const auto* lk = pricing.lk_for_service(service.service_type)) days[service.service_date].push_back({lk->code});
+    if (const auto* lk = pricing.lk_for_service(service.service_type)) days[service.service_date].push_back(lk->code);
   std::set<std::string_view> told;
-  for (const auto& [day, lines] : days)
-    for (const auto& finding : leistungskomplexe::check_visit(lines))
+  for (const auto& [day, codes] : days)
+    for (const auto& finding : leistungskomplexe::check_visit(codes))
       if (told.insert(finding.rule).second) hints.push_back(fmt::format("Leistungskomplexe: {}", finding.message));
 }
 
@@ -95,7 +96,7 @@ Invoice draft(const Patient& patient, Period period, const std::string& category
                                                              static_cast<int>(period.start.year()));
   const auto now = base::dates::now();
   return {.patient_id = patient.id,
-          .patient_name = patient.first_name + " " + patient.last_name,
+          .patient_name = models::person::full_name(patient),
           .patient_insurance = kind == BillingCategory::Privat ? category : patient.insurance_name,
           .category = category,
           .period_start = period.start,
@@ -122,7 +123,7 @@ std::string nothing_to_bill(const std::string& category) {
 }
 
 Result<Invoicing> Invoicing::open() {
-  return db::attempt([] { return Invoicing(take(prefixed(database_error, db::invoice_db::InvoiceDb::open()))); });
+  return db::attempt([] { return Invoicing(take(db::invoice_db::InvoiceDb::open(), database_error)); });
 }
 
 Result<Generated> Invoicing::generate_and_persist(const Patient& patient, const Services& services, Period period,
@@ -140,8 +141,8 @@ Result<Generated> Invoicing::generate_and_persist(const Patient& patient, const 
 
   return db::attempt([&] {
     const Invoice made = draft(patient, period, category, take(pricing_->build_invoice_items(billed, category)));
-    const std::int64_t id = take(prefixed("Fehler beim Speichern: ", invoices_.insert(made)));
-    auto stored = take(prefixed("Fehler beim Laden: ", invoices_.get_with_items(id)));
+    const std::int64_t id = take(invoices_.insert(made), "Fehler beim Speichern: ");
+    auto stored = take(invoices_.get_with_items(id), "Fehler beim Laden: ");
     if (!stored) throw base::Failure({"Gespeicherte Rechnung nicht gefunden"});
     audit("invoice_created", id, {},
           fmt::format("Rechnung {} für Patient {} ({:.2f} €)", stored->invoice_number, stored->patient_name,
@@ -156,10 +157,10 @@ Result<StatusChange> Invoicing::update_invoice_status(std::int64_t id, InvoiceSt
     std::optional<Invoice> before;
     // Where another program was quicker, the move is judged again from where the invoice stands now.
     do {
-      before = take(prefixed(database_error, invoices_.get_by_id(id)));
+      before = take(invoices_.get_by_id(id), database_error);
       if (!before) throw base::Failure({fmt::format("Rechnung #{} nicht gefunden", id)});
       if (!can_transition_to(before->status, status)) throw base::Failure({refusal(before->status, status)});
-    } while (!take(prefixed("Fehler beim Statusupdate: ", invoices_.set_status(id, before->status, status))));
+    } while (!take(invoices_.set_status(id, before->status, status), "Fehler beim Statusupdate: "));
     audit("invoice_status_change", id, as_str(before->status), as_str(status));
 
     const bool paid = status == InvoiceStatus::Bezahlt;

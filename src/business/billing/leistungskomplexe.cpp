@@ -101,23 +101,18 @@ std::optional<double> parse_punktwert(std::string_view text) {
 
 double price(const LkDefinition& lk, double punktwert) { return base::numbers::whole_cents(lk.points * punktwert); }
 
-std::vector<LkPlausibilityResult> check_visit(const std::vector<LkLine>& day) {
+std::vector<LkPlausibilityResult> check_visit(const std::vector<std::string_view>& day) {
   std::vector<LkPlausibilityResult> findings;
-  const auto count = [&](std::string_view code) {
-    return std::count_if(day.begin(), day.end(), [&](const LkLine& line) { return line.code == code; });
-  };
-  const auto find = [&](std::string_view rule, std::string_view message, bool is_warning = false) {
-    findings.push_back({rule, message, is_warning});
-  };
+  const auto count = [&](std::string_view code) { return std::ranges::count(day, code); };
+  const auto find = [&](std::string_view rule, std::string_view message) { findings.push_back({rule, message}); };
 
-  if (const LkDefinition* only = day.size() == 1 ? find_lk(day.front().code) : nullptr; only && only->requires_other_lk)
+  if (const LkDefinition* only = day.size() == 1 ? find_lk(day.front()) : nullptr; only && only->requires_other_lk)
     find(only->code, "Nur in Kombination mit mindestens einem anderen Leistungskomplex abrechenbar.");
   if (count("11a") && count("11b"))
     find("11a/11b", "LK 11a und LK 11b dürfen nicht im selben Einsatz abgerechnet werden.");
   if (count("7b"))
     for (const char* code : {"1", "2", "3", "4"})
-      if (count(code))
-        find("7b", "Intimpflege mit An-/Auskleiden neben Körperpflege (LK 1–4): Kombination prüfen.", true);
+      if (count(code)) find("7b", "Intimpflege mit An-/Auskleiden neben Körperpflege (LK 1–4): Kombination prüfen.");
   if (count("17a") + count("17b") > 1) find("17a/17b", "Maximal eine Einsatzpauschale (LK 17a/17b) pro Leistungstag.");
   if (count("17a") + count("17b") > 0 && count("19"))
     find("17a/17b + 19", "Einsatzpauschale (LK 17) ist neben LK 19 (WG-Demenz Tagespauschale) nicht abrechenbar.");
@@ -127,7 +122,7 @@ std::vector<LkPlausibilityResult> check_visit(const std::vector<LkLine>& day) {
   if (count("19"))
     for (const LkDefinition& lk : LK_DEFINITIONS)
       if (count(lk.code) && lk.code != "19" && lk.category != LkCategory::Einsatzpauschale)
-        find("19", "WG-Demenz (LK 19) umfasst LK 1–16/20 des Tages — zusätzliche LK prüfen (Abwesenheit > 6h?).", true);
+        find("19", "WG-Demenz (LK 19) umfasst LK 1–16/20 des Tages — zusätzliche LK prüfen (Abwesenheit > 6h?).");
   return findings;
 }
 

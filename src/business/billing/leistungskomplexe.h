@@ -41,19 +41,12 @@ std::optional<double> parse_punktwert(std::string_view text);
 // What one LK costs, in euros and whole cents.
 double price(const LkDefinition& lk, double punktwert);
 
-// One LK billed on a service day.
-struct LkLine {
-  std::string_view code;
-  std::uint32_t quantity = 1;
-};
-
 struct LkPlausibilityResult {
   std::string_view rule;
   std::string_view message;
-  bool is_warning;  // to be reviewed; otherwise the combination cannot be billed
 };
 
-// Which LK of one service day do not go together.
-std::vector<LkPlausibilityResult> check_visit(const std::vector<LkLine>& day);
+// Which of the LK codes of one service day do not go together.
+std::vector<LkPlausibilityResult> check_visit(const std::vector<std::string_view>& day);
 
 }  // namespace business::leistungskomplexe

@@ -114,13 +114,12 @@ void find_missing_staff(const Services& services, Warnings& warnings) {
 
 std::string PatientPlausibilityError::to_message() const {
   static constexpr const char* labels[] = {"Ungültige Abrechnungskombination", "Fehlende Genehmigung",
-                                           "Budget überschritten", "Pflegegrad fehlt"};
+                                           "Pflegegrad fehlt"};
   return fmt::format("{}: {}", labels[static_cast<int>(kind)], text);
 }
 
 std::string ServicePlausibilityWarning::to_message() const {
-  static constexpr const char* labels[] = {"Doppelleistung", "SGB-Konflikt",  "Wochenlimit",
-                                           "Dauer",          "Qualifikation", "Verordnung"};
+  static constexpr const char* labels[] = {"Doppelleistung", "SGB-Konflikt", "Wochenlimit", "Dauer", "Qualifikation"};
   return fmt::format("[{}] {}", labels[static_cast<int>(warning_type)], message);
 }
 

@@ -12,7 +12,7 @@
 namespace business::plausibility {
 
 struct PatientPlausibilityError {
-  enum class Kind { InvalidCombination, MissingApproval, BudgetExceeded, MissingCareLevel };
+  enum class Kind { InvalidCombination, MissingApproval, MissingCareLevel };
 
   Kind kind;
   std::string text;
@@ -20,7 +20,7 @@ struct PatientPlausibilityError {
   std::string to_message() const;
 };
 
-enum class ServiceWarningType { Duplicate, SgbConflict, WeeklyLimit, Duration, Qualification, Prescription };
+enum class ServiceWarningType { Duplicate, SgbConflict, WeeklyLimit, Duration, Qualification };
 
 struct ServicePlausibilityWarning {
   std::string message;

@@ -27,7 +27,7 @@ const Rates& rates(int year);
 inline constexpr double respite_and_short_term_care = 3539;
 
 // The monthly amount for care in kind; 0 where a care level has none.
-double get_sgb_xi_monthly_amount(std::uint8_t care_level, int year = static_cast<int>(base::dates::today().year()));
+double get_sgb_xi_monthly_amount(std::uint8_t care_level, int year = base::dates::this_year());
 
 // The last day on which respite care of a year may be claimed.
 base::dates::Date verhinderungspflege_claim_deadline(int service_year);

@@ -160,7 +160,7 @@ std::string written(QPDF& document) {
 // The value of one step, whose failure ends the run and says which step it was.
 template <class Value>
 Value step(const std::string& what, base::Result<Value> result) {
-  return take(base::prefixed(what + " fehlgeschlagen: ", std::move(result)));
+  return take(std::move(result), what + " fehlgeschlagen: ");
 }
 
 }  // namespace

@@ -25,7 +25,7 @@ std::string describe(const Medication& medication, Date day) {
       detailed ? medication.structured_summary() : fmt::format("{} ({})", medication.name, medication.dosage);
   if (medication.valid_on(day)) return text;
   const auto& end = medication.end_date;
-  if (end) text += fmt::format("  [bis {}]", base::dates::shown(Date(date::floor<date::days>(*end))));
+  if (end) text += fmt::format("  [bis {}]", base::dates::shown(base::dates::day_of(*end)));
   // An end that is still to come would, alone, read as if the medicine were to be given until then.
   if (!end || *end >= date::local_days(day)) text += "  [nicht aktiv]";
   return text;

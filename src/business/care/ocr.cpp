@@ -133,7 +133,7 @@ models::prescription::Prescription prescription_from(const PrescriptionOCRFields
   return {.prescription_type = "Medikament",
           .prescription_number = fields.prescription_number.value_or(""),
           .issued_date = today,
-          .valid_until = base::dates::Date(date::local_days(today) + date::days(28)),
+          .valid_until = base::dates::days_after(today, 28),
           .diagnosis_key = fields.icd10.value_or(""),
           .doctor_name = fields.doctor_name.value_or(""),
           .quantity_approved = 1,

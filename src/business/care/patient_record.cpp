@@ -10,6 +10,7 @@
 #include "db/care_plan_db.h"
 #include "db/patient_db.h"
 #include "db/with_store.h"
+#include "models/person.h"
 
 using base::fail;
 using base::Result;
@@ -20,7 +21,7 @@ using models::budget::Budget;
 namespace business::patient_record {
 
 Facts master_data(const models::patient::Patient& patient) {
-  return {{"Patient", fmt::format("{}, {}", patient.last_name, patient.first_name)},
+  return {{"Patient", models::person::listed_name(patient)},
           {"System-ID", fmt::format("P-{:05}", patient.id)},
           {"Geburtsdatum", base::dates::format(patient.birth_date)},
           {"Pflegegrad", patient.care_level},
@@ -76,7 +77,7 @@ Result<std::vector<Budget>> budgets_of_year(std::int64_t patient_id, Date day) {
   using db::budget_db::BudgetDb;
   return db::attempt([&] {
     const BudgetDb store = take(BudgetDb::open());
-    const Date start = BudgetDb::period_start_for_date(day, models::budget::BudgetPeriodKind::Year);
+    const Date start = day.year() / date::January / 1;
     std::vector<Budget> budgets;
     for (const char* category : {"SGB V", "SGB XI", "SGB XI §45b", "SGB XI §39/§42", "Privat"}) {
       const auto budget = take(store.get_budget(patient_id, category, start));
@@ -116,7 +117,7 @@ Result<models::care_plan::PflegeberichtInput> read_care_plan(std::int64_t patien
                                                 .reviews = take(store.get_reviews(patient_id)),
                                                 .today = base::dates::today()};
     if (const auto patient = take(db::with_store(&db::patient_db::PatientDb::get_by_id, patient_id))) {
-      whole.patient_name = fmt::format("{} {}", patient->first_name, patient->last_name);
+      whole.patient_name = models::person::full_name(*patient);
       whole.care_level = patient->care_level;
     }
     return whole;

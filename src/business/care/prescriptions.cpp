@@ -9,6 +9,7 @@
 #include "db/patient_db.h"
 #include "db/prescription_db.h"
 #include "db/with_store.h"
+#include "models/person.h"
 
 namespace business::prescriptions {
 
@@ -101,7 +102,7 @@ base::Result<std::string> export_muster16(const Prescription& prescription) {
   return db::attempt([&] {
     const auto patient = take(db::with_store(&db::patient_db::PatientDb::get_by_id, prescription.patient_id));
     const std::string patient_name =
-        patient ? patient->first_name + " " + patient->last_name : fmt::format("Patient #{}", prescription.patient_id);
+        patient ? models::person::full_name(*patient) : fmt::format("Patient #{}", prescription.patient_id);
     const std::string name =
         base::files::name_from(fmt::format("Muster16_{}_{}.pdf", prescription.prescription_number, patient_name));
     take(generate_muster16_pdf(prescription, patient_name, data_dir::folder() / name));

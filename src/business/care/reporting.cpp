@@ -15,6 +15,7 @@
 #include "db/invoice_db.h"
 #include "db/patient_db.h"
 #include "db/with_store.h"
+#include "models/person.h"
 
 using base::Result;
 using base::dates::shown;
@@ -32,7 +33,7 @@ namespace {
 // The value of a step, which else ends the report with these words before its error.
 template <class Value>
 Value need(Result<Value> result, const std::string& words = "Datenbankfehler") {
-  return base::take(base::prefixed(words + ": ", std::move(result)));
+  return base::take(std::move(result), words + ": ");
 }
 
 std::string euros(double amount) { return fmt::format("{:.2f}", amount); }
@@ -45,8 +46,6 @@ bool lies_within(const auto& record, const ReportParams& params) {
   return base::dates::format(record.period_start) >= params.date_from &&
          base::dates::format(record.period_end) <= params.date_to;
 }
-
-bool counts(const Invoice& invoice) { return invoice.status != models::invoice::InvoiceStatus::Storniert; }
 
 // Patient by patient, in the order of their last names.
 std::vector<Invoice> invoices_of_everybody(const InvoiceDb& store) {
@@ -67,7 +66,7 @@ ReportData generate_billing_summary(const ReportParams& params) {
   double total = 0;
   for (const Invoice& invoice :
        params.patient_id ? need(store.get_by_patient(*params.patient_id)) : invoices_of_everybody(store)) {
-    if (!counts(invoice) || !lies_within(invoice, params)) continue;
+    if (!models::invoice::stands(invoice) || !lies_within(invoice, params)) continue;
     report.rows.push_back({invoice.invoice_number, invoice.patient_name, invoice.category, as_str(invoice.status),
                            shown(invoice.period_start) + " – " + shown(invoice.period_end),
                            euros(invoice.total_amount)});
@@ -101,12 +100,12 @@ ReportData generate_patient_overview(const ReportParams& params) {
   if (!params.patient_id) throw base::Failure({"Bitte einen Patienten auswählen."});
   const std::int64_t id = *params.patient_id;
   const auto patient = need(need(PatientDb::open(), "Datenbank").get_by_id(id), "Patienten laden");
-  const std::string name = patient ? patient->first_name + " " + patient->last_name : fmt::format("Patient #{}", id);
+  const std::string name = patient ? models::person::full_name(*patient) : fmt::format("Patient #{}", id);
 
   std::size_t invoices = 0;
   double total = 0;
   for (const Invoice& invoice : need(need(InvoiceDb::open(), "Datenbank").get_by_patient(id))) {
-    if (!counts(invoice)) continue;
+    if (!models::invoice::stands(invoice)) continue;
     ++invoices;
     total += invoice.total_amount;
   }

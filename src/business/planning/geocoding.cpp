@@ -37,13 +37,8 @@ Position centre_of(const std::string& region) {
   return {53.0, 13.5};
 }
 
-std::string text_in(const base::json::Json& place, const char* key) {
-  const auto found = place.find(key);
-  return found != place.end() && found->is_string() ? found->get<std::string>() : "";
-}
-
 std::optional<double> degrees_in(const base::json::Json& place, const char* key, double most) {
-  const auto degrees = base::numbers::parse<double>(text_in(place, key));
+  const auto degrees = base::numbers::parse<double>(base::json::text_of(place, key));
   return degrees && std::abs(*degrees) <= most ? degrees : std::nullopt;
 }
 
@@ -102,7 +97,7 @@ std::optional<Position> GeocodingEngine::nominatim_lookup(const std::string& add
   const auto lat = degrees_in(places->front(), "lat", 90), lon = degrees_in(places->front(), "lon", 180);
   if (!lat || !lon) return std::nullopt;
 
-  const std::string name = text_in(places->front(), "display_name");
+  const std::string name = base::json::text_of(places->front(), "display_name");
   fmt::print(stderr, "[Geocoding] {} → ({:.4f}, {:.4f}) — {}\n", address, *lat, *lon, name);
   // What cannot be kept is asked for again next time.
   if (table_) static_cast<void>(table_->set(address_hash(address), {*lat, *lon}, name));

@@ -13,6 +13,7 @@
 #include "db/patient_db.h"
 #include "db/staff_db.h"
 #include "db/with_store.h"
+#include "models/person.h"
 
 namespace business::route_scoring {
 namespace {
@@ -42,7 +43,7 @@ Destination locate(const Patient& patient, geocoding::GeocodingEngine& geocoder)
   const auto [lat, lon] = geocoder.geocode(
       geocoding::build_address(patient.street, patient.street_number, patient.postal_code, patient.city));
   return {{lat, lon, base::text::initial(patient.first_name) + ". " + patient.last_name,
-           patient.first_name + " " + patient.last_name, patient.id},
+           models::person::full_name(patient), patient.id},
           patient.preferred_time_start,
           patient.preferred_time_end,
           patient.required_qual_list()};
@@ -58,11 +59,9 @@ double kilometres(Position from, Position to) {
 
 RouteScore score_of(const StaffMember& member, const std::vector<Deployment>& tour, const Destinations& destinations,
                     Position here) {
-  RouteScore row{
-      .staff_name = member.first_name + " " + member.last_name, .staff_id = member.id, .visit_count = tour.size()};
+  RouteScore row{.staff_name = models::person::full_name(member), .staff_id = member.id, .visit_count = tour.size()};
   const std::vector<std::string> skills = member.qual_list();
   for (const Deployment& visit : tour) {
-    row.planned_travel_minutes += visit.travel_time_minutes;
     const auto found = destinations.find(visit.patient_id);
     if (found == destinations.end()) continue;
     const auto& [stop, from, until, required] = found->second;

@@ -15,7 +15,6 @@ struct RouteScore {
   std::string staff_name;
   std::int64_t staff_id = 0;
   std::size_t visit_count = 0;
-  std::int64_t planned_travel_minutes = 0;
   double estimated_minutes = 0;
   double distance_km = 0;       // as the crow flies, from the depot to the last visit
   std::size_t window_hits = 0;  // visits that start when the patient wishes

@@ -115,7 +115,7 @@ class Run {
     }
   }
 
-  Date today() const { return Date(date::floor<date::days>(now_)); }
+  Date today() const { return base::dates::day_of(now_); }
 
   SQLite::Database& connection_;
   DateTime now_;

@@ -80,8 +80,7 @@ Result<std::vector<PhoneSesReview>> read_reviews(const std::filesystem::path& fi
   if (!text) return fail("SES-Datei nicht lesbar: " + text.error().text);
   if (base::text::valid(*text) != *text) return fail("SES-Datei nicht lesbar: kein UTF-8");
   if (blank(*text)) return {};
-  return prefixed("SES-JSON ungültig: ",
-                  base::json::parse(*text).and_then(base::json::read<std::vector<PhoneSesReview>>));
+  return prefixed("SES-JSON ungültig: ", base::json::parse_as<std::vector<PhoneSesReview>>(*text));
 }
 
 }  // namespace
@@ -137,12 +136,12 @@ Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirm
   return db::attempt([&] {
     ElnwDb store = take(open_store());
     // Another program, or this one before the clock was set back, may have used the millisecond.
-    while (take(prefixed("Speichern: ", store.get(proof.id)))) proof.id = Elnw::new_id();
-    take(prefixed("Signatur: ", sign_as_configured(proof, confirmation)));
+    while (take(store.get(proof.id), "Speichern: ")) proof.id = Elnw::new_id();
+    take(sign_as_configured(proof, confirmation), "Signatur: ");
     const std::string sender = ti_abstraction::TiEngine::get_config().value_or(models::ti::TiConfig()).telematik_id;
     if (blank(sender)) throw base::Failure({"Telematik-ID des Pflegedienstes in der TI-Konfiguration fehlt."});
-    take(prefixed("KIM-Versand: ", send_via_kim(adapter, proof, sender, recipient)));
-    take(prefixed("Speichern: ", store.save(proof)));
+    take(send_via_kim(adapter, proof, sender, recipient), "KIM-Versand: ");
+    take(store.save(proof), "Speichern: ");
   });
 }
 
@@ -156,11 +155,11 @@ Result<int> sync_phone_ses(ElnwDb& store, const std::filesystem::path& file) {
     int changed = 0;
     for (auto& [item, signature] : take(read_reviews(file))) {
       if (!signature || !signature->confirmed) continue;
-      auto proof = take(prefixed(fmt::format("eLNW '{}' nicht ladbar: ", item.id), store.get(item.id)));
+      auto proof = take(store.get(item.id), fmt::format("eLNW '{}' nicht ladbar: ", item.id));
       if (!proof) continue;
       if (blank(signature->consent_text)) signature->consent_text = item.consent_text;
       confirm(*proof, *signature);
-      take(prefixed(fmt::format("eLNW '{}' nicht speicherbar: ", item.id), store.save(*proof)));
+      take(store.save(*proof), fmt::format("eLNW '{}' nicht speicherbar: ", item.id));
       ++changed;
     }
     return changed;

@@ -15,7 +15,6 @@ namespace business::kim_crypto {
 namespace {
 
 using namespace gkv::asn1;
-using base::prefixed;
 using base::take;
 using base::crypto::RsaPrivateKey;
 using base::crypto::RsaPublicKey;
@@ -59,9 +58,9 @@ Result<KimSigningIdentity> KimSigningIdentity::from_pem(std::string_view certifi
     std::string certificate_der = take(pem_decode(certificate, "CERTIFICATE"));
     const auto pkcs8 = pem_decode(key, "PRIVATE KEY");
     const std::string key_der = take(pkcs8 ? pkcs8 : pem_decode(key, "RSA PRIVATE KEY"));
-    take(prefixed("Zertifikat nicht lesbar: ", gkv::cms_sign::identity_from_certificate(certificate_der)));
+    take(gkv::cms_sign::identity_from_certificate(certificate_der), "Zertifikat nicht lesbar: ");
     RsaPrivateKey private_key =
-        take(prefixed("Privater Schlüssel nicht lesbar (PKCS#8/PKCS#1): ", RsaPrivateKey::from_der(key_der)));
+        take(RsaPrivateKey::from_der(key_der), "Privater Schlüssel nicht lesbar (PKCS#8/PKCS#1): ");
     if (!certifies(certificate_der, private_key.public_key()))
       throw base::Failure({"Zertifikat und privater Schlüssel gehören nicht zusammen."});
     return KimSigningIdentity(std::move(certificate_der), std::move(private_key));
@@ -105,7 +104,7 @@ Result<kim::KimSignature> KimSigningIdentity::sign(std::string_view content) con
     const auto signer = take(gkv::cms_sign::identity_from_certificate(certificate_der_));
     // The attributes are signed as the SET that they are, and stored under the tag of their place.
     std::string attributes = gkv::cms_sign::signed_attrs_set(base::crypto::sha256(content));
-    const std::string signature = take(prefixed("RSA-Signatur fehlgeschlagen: ", private_key_.sign_sha256(attributes)));
+    const std::string signature = take(private_key_.sign_sha256(attributes), "RSA-Signatur fehlgeschlagen: ");
     attributes[0] = static_cast<char>(tag::kontext);
 
     const std::string version = der_integer("\x01");

@@ -11,7 +11,6 @@ namespace business::kim_registry {
 namespace {
 
 namespace text = base::text;
-using base::prefixed;
 using base::take;
 
 KimContact contact_of(const vzd::VzdEntry& entry) {
@@ -32,18 +31,17 @@ base::Result<> add_from_directory(std::string_view telematik_id) {
   const std::string id(text::trim(telematik_id));
   if (id.empty()) return base::fail("Bitte Telematik-ID eingeben.");
   return db::attempt([&] {
-    auto directory = take(prefixed("VZD: ", vzd::VzdClient::create(service_addresses::vzd())));
-    const auto entry = take(prefixed("VZD-Abfrage fehlgeschlagen: ", directory.lookup(id)));
+    const auto directory = take(vzd::VzdClient::create(service_addresses::vzd()), "VZD: ");
+    const auto entry = take(directory.lookup(id), "VZD-Abfrage fehlgeschlagen: ");
     if (!entry) throw base::Failure({"Telematik-ID im VZD nicht gefunden."});
-    take(prefixed("Speichern: ", db::with_store(&KimRegistry::upsert, contact_of(*entry))));
+    take(db::with_store(&KimRegistry::upsert, contact_of(*entry)), "Speichern: ");
   });
 }
 
 base::Result<std::size_t> import_payers(const std::filesystem::path& file) {
   return db::attempt([&] {
-    const std::string bytes = take(prefixed("Datei nicht lesbar: ", base::files::read(file)));
-    const auto payers =
-        take(prefixed("Kostenträgerdatei: ", kostentraeger::parse(bytes, kostentraeger::erkenne_format(bytes))));
+    const std::string bytes = take(base::files::read(file), "Datei nicht lesbar: ");
+    const auto payers = take(kostentraeger::parse(bytes, kostentraeger::erkenne_format(bytes)), "Kostenträgerdatei: ");
     const std::string today = base::dates::format(base::dates::today());
     std::vector<KimContact> contacts;
     for (const auto& payer : payers)
@@ -53,8 +51,8 @@ base::Result<std::size_t> import_payers(const std::filesystem::path& file) {
                           .contact_type = "krankenkasse",
                           .ik_number = payer.ik,
                           .verified_at = today});
-    KimRegistry book = take(prefixed("Datenbank: ", KimRegistry::open()));
-    take(prefixed("Speichern: ", book.upsert_each(contacts)));
+    KimRegistry book = take(KimRegistry::open(), "Datenbank: ");
+    take(book.upsert_each(contacts), "Speichern: ");
     return contacts.size();
   });
 }

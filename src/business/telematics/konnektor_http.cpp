@@ -1,8 +1,7 @@
 #include "business/telematics/konnektor_http.h"
 
-#include <cstdlib>
-
 #include "base/crypto.h"
+#include "base/environment.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "base/xml.h"
@@ -32,10 +31,7 @@ constexpr std::size_t most_messages = 100'000;
 // A listed document takes up to five characters a byte: "255, ".
 constexpr std::size_t largest_listing = 6 * epa_fhir::largest_document;
 
-std::string variable(const char* name) {
-  const char* value = std::getenv(name);
-  return std::string(base::text::trim(value ? value : ""));
-}
+std::string variable(const char* name) { return std::string(base::text::trim(base::environment::value(name))); }
 
 Result<std::string> env_path(const char* name) {
   std::string path = variable(name);
@@ -127,8 +123,7 @@ Result<std::string> KonnektorHttpAdapter::exchange(const char* path, const base:
 template <class Records>
 Result<Records> KonnektorHttpAdapter::query_patient(const char* path, std::int64_t patient_id) const {
   return exchange(path, {{"patientId", std::to_string(patient_id)}}, {.largest_answer = largest_records})
-      .and_then(
-          [&](const std::string& body) { return from_answer(path, json::parse(body).and_then(json::read<Records>)); });
+      .and_then([&](const std::string& body) { return from_answer(path, json::parse_as<Records>(body)); });
 }
 
 Result<Status> KonnektorHttpAdapter::get_status() const {

@@ -10,6 +10,7 @@
 #include "business/telematics/patient_care.h"
 #include "db/ti_db.h"
 #include "db/with_store.h"
+#include "models/person.h"
 
 namespace business::konnektor_mock {
 namespace {
@@ -26,9 +27,7 @@ constexpr char simulation_mark[] = " (Simulation)";
 constexpr char doctor_id[] = "999999900";
 constexpr char doctor_name[] = "Dr. med. Muster";
 
-std::string in_days(int days) {
-  return base::dates::format(base::dates::Date(date::sys_days(base::dates::today()) + date::days(days)));
-}
+std::string in_days(int days) { return base::dates::format(base::dates::days_after(base::dates::today(), days)); }
 
 // Files a record under a new id. Ids sort by age, and nothing that somebody typed gets into a file's name.
 Result<std::string> file_away(const fs::path& folder, const char* kind, Json record) {
@@ -44,8 +43,7 @@ void for_each_filed(const fs::path& folder, const std::function<void(const Json&
   if (!fs::exists(folder)) return;
   const std::set<fs::path> files{fs::directory_iterator(folder), fs::directory_iterator()};
   for (const fs::path& file : files)
-    if (file.extension() == ".json")
-      visit(take(base::prefixed(file.string() + ": ", base::files::read(file).and_then(json::parse))));
+    if (file.extension() == ".json") visit(take(base::files::read(file).and_then(json::parse), file.string() + ": "));
 }
 
 }  // namespace
@@ -61,7 +59,7 @@ Result<VsdmData> MockKonnektorAdapter::query_vsdm(std::int64_t patient_id) const
     const VsdmData data{.insurance_id = patient.insurance_id,
                         .insurance_name = patient.insurance_name,
                         .insurance_company_id = patient.insurance_company_id,
-                        .patient_name = patient_care::name_of(patient),
+                        .patient_name = models::person::full_name(patient),
                         .birth_date = base::dates::format(patient.birth_date),
                         .status = std::string("Mitglied") + simulation_mark,
                         .valid_from = base::dates::format(year / 1 / 1),
@@ -83,7 +81,7 @@ Result<std::vector<EauRecord>> MockKonnektorAdapter::query_eau(std::int64_t pati
   return patient_care::patient(patient_id).map([&](const Patient& patient) {
     log("eAU", patient_id, std::to_string(patient_id));
     return std::vector<EauRecord>{{.patient_insurance_id = patient.insurance_id,
-                                   .patient_name = patient_care::name_of(patient),
+                                   .patient_name = models::person::full_name(patient),
                                    .doctor_id = doctor_id,
                                    .doctor_name = doctor_name,
                                    .diagnosis = "J06.9 — Akute Infektion der oberen Atemwege",
@@ -99,7 +97,7 @@ Result<std::vector<ERezeptRecord>> MockKonnektorAdapter::query_erezept(std::int6
     const auto sample = [&](const char* id, const char* medication, const char* dosage, const char* quantity) {
       return ERezeptRecord{.prescription_id = id,
                            .patient_insurance_id = patient.insurance_id,
-                           .patient_name = patient_care::name_of(patient),
+                           .patient_name = models::person::full_name(patient),
                            .doctor_id = doctor_id,
                            .doctor_name = doctor_name,
                            .medication = medication,

@@ -13,7 +13,6 @@
 namespace business::patient_care {
 
 base::Result<models::patient::Patient> patient(std::int64_t id);
-std::string name_of(const models::patient::Patient& patient);
 
 struct PatientCare {
   models::patient::Patient patient;

@@ -54,7 +54,7 @@ Result<> Sheet::validate() const {
 
 Sheet completed(Sheet typed, base::dates::DateTime now) {
   typed.id = "PIO-" + base::text::replace_all(base::dates::stamp(now), "_", "-");
-  if (typed.datum.empty()) typed.datum = base::dates::format(base::dates::Date(std::chrono::floor<date::days>(now)));
+  if (typed.datum.empty()) typed.datum = base::dates::format(base::dates::day_of(now));
   typed.unterschrift = typed.patientenname;
   return typed;
 }

@@ -20,12 +20,6 @@ using models::ti::VsdmData;
 
 enum class Status { disconnected, connected, error, simulation };
 
-struct KimAttachment {
-  std::string filename;
-  std::string mime_type;
-  std::string data;
-};
-
 // A message that was received. One that goes out is a `kim::KimMessage`.
 struct KimMessage {
   std::string id;
@@ -33,7 +27,6 @@ struct KimMessage {
   std::string recipient_telematik_id;
   std::string subject;
   std::string body;
-  std::vector<KimAttachment> attachments;
   std::string sent_at;
   bool is_read = false;
 };

@@ -1,9 +1,8 @@
 #include "business/telematics/ti_texts.h"
 
-#include <cstdlib>
-
 #include <fmt/format.h>
 
+#include "base/environment.h"
 #include "base/text.h"
 #include "business/telematics/kim_crypto.h"
 #include "business/telematics/konnektor_http.h"
@@ -89,15 +88,14 @@ Readiness signature_readiness(base::dates::Instant now) {
   const std::string name = (*identity)->subject_cn().value_or("?");
   const auto end = (*identity)->not_after();
   if (!end) return say(Level::ready, fmt::format("QES konfiguriert & lesbar (CN: {})", name));
-  const std::string day = base::dates::shown(base::dates::Date(std::chrono::floor<date::days>(*end)));
+  const std::string day = base::dates::shown(base::dates::day_of(*end));
   if (*end < std::chrono::floor<std::chrono::seconds>(now))
     return say(Level::broken, fmt::format("QES ABGELAUFEN am {} (CN: {}) — neues Zertifikat nötig", day, name));
   return say(Level::ready, fmt::format("QES konfiguriert & lesbar (CN: {}, gültig bis {})", name, day));
 }
 
 Readiness gateway_readiness(const models::ti::TiConfig& config) {
-  const char* named = std::getenv(konnektor_http::gateway_variable);
-  for (const std::string& address : {std::string(named ? named : ""), config.kim_endpoint})
+  for (const std::string& address : {base::environment::value(konnektor_http::gateway_variable), config.kim_endpoint})
     if (!base::text::trim(address).empty()) return {Level::ready, fmt::format("Gateway: {}.", address)};
   return {Level::missing, "Kein TI-Gateway konfiguriert (KX_TI_GATEWAY_URL / KIM-Endpunkt)."};
 }

@@ -14,9 +14,7 @@ base::Result<VzdClient> VzdClient::create(std::string_view base_url) {
   return VzdClient(std::move(address));
 }
 
-base::Result<std::optional<VzdEntry>> VzdClient::lookup(const std::string& telematik_id) {
-  if (const auto known = found_.find(telematik_id); known != found_.end()) return known->second;
-
+base::Result<std::optional<VzdEntry>> VzdClient::lookup(const std::string& telematik_id) const {
   const base::http::Query query = {{"telematikID", telematik_id}, {"domainID", ""}, {"entryType", "5"}};
   const auto answer = base::http::send(
       {.url = base::http::with_query(base_url_ + "/entries", query), .timeout = std::chrono::seconds(10)});
@@ -32,9 +30,8 @@ base::Result<std::optional<VzdEntry>> VzdClient::lookup(const std::string& telem
     if (!entry.is_object()) return fail("VZD-Eintrag ist kein Objekt");
     const auto text = [&](const char* name) { return base::json::text_of(entry, name); };
     if (text("telematikID") != telematik_id) continue;
-    return found_[telematik_id] = {telematik_id,       text("displayName"), text("organization"),
-                                   text("domainID"),   text("entryType"),   text("streetAddress"),
-                                   text("postalCode"), text("localityName")};
+    return VzdEntry{telematik_id,      text("displayName"),   text("organization"), text("domainID"),
+                    text("entryType"), text("streetAddress"), text("postalCode"),   text("localityName")};
   }
   return std::nullopt;
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -25,14 +24,13 @@ class VzdClient {
  public:
   static base::Result<VzdClient> create(std::string_view base_url);
 
-  // The entry with exactly that id. One that was found is not asked for again.
-  base::Result<std::optional<VzdEntry>> lookup(const std::string& telematik_id);
+  // The entry with exactly that id.
+  base::Result<std::optional<VzdEntry>> lookup(const std::string& telematik_id) const;
 
  private:
   explicit VzdClient(std::string base_url) : base_url_(std::move(base_url)) {}
 
   std::string base_url_;
-  std::map<std::string, VzdEntry> found_;
 };
 
 }  // namespace business::vzd

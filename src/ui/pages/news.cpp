@@ -1,9 +1,9 @@
 #include "ui/pages/news.h"
 
-#include <cstdlib>
 #include <filesystem>
 #include <string_view>
 
+#include "base/environment.h"
 #include "base/text.h"
 #include "ui/kit/kit.h"
 #include "version.h"
@@ -67,8 +67,7 @@ Page* create_news_page(const app_state::AppState&) { return &make<NewsPage>(); }
 bool running_in_flatpak() {
   std::error_code unreadable;
   if (std::filesystem::exists("/.flatpak-info", unreadable)) return true;
-  const char* pretended = std::getenv("KX_FAKE_FLATPAK");
-  return pretended && std::string_view(pretended) == "1";
+  return base::environment::value("KX_FAKE_FLATPAK") == "1";
 }
 
 }  // namespace ui::news

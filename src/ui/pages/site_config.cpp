@@ -31,9 +31,8 @@ Text connected_as(const site::SiteMember& member) {
 
 Item match_card(const site::SiteMatch& match) {
   namespace dates = base::dates;
-  const std::string day = dates::from_unix(match.created)
-                              ? dates::shown(dates::Date(date::floor<date::days>(dates::local(match.created))))
-                              : "";
+  const std::string day =
+      dates::from_unix(match.created) ? dates::shown(dates::day_of(dates::local(match.created))) : "";
   return text(rich("{} <b>{}</b> — <span color='gray'>{}</span> · {} · <span color='cyan'>{:.1f} km</span>",
                    match.type == "biete" ? colored("cyan", "Biete") : colored("red", "Suche"), excerpt(match.title),
                    excerpt(match.location), day, match.km));

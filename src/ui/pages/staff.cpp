@@ -1,6 +1,7 @@
 #include "ui/pages/staff.h"
 
 #include "db/staff_db.h"
+#include "models/person.h"
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
 #include "ui/shared/qr_code.h"
@@ -13,8 +14,7 @@ using namespace kit;
 using db::staff_db::StaffDb;
 using models::staff::StaffMember;
 using models::staff::StaffRow;
-
-std::string display_name(const StaffRow& member) { return member.last_name + ", " + member.first_name; }
+using models::person::listed_name;
 
 constexpr std::pair<const char*, std::string StaffMember::*> details[] = {
     {"Vorname:", &StaffMember::first_name},
@@ -59,7 +59,7 @@ class StaffPage : public Page {
       : Page(
             "Mitarbeiter",
             "Mitarbeiter / Pflegepersonal — Verwalten Sie hier das Pflegepersonal, Qualifikationen und Kontaktdaten.") {
-    list_.add_menu("NAME", display_name,
+    list_.add_menu("NAME", listed_name,
                    {{"Bearbeiten", on(&StaffPage::edit)},
                     {"Deaktivieren", on(&StaffPage::set_active, false), &StaffRow::active},
                     {"Aktivieren", on(&StaffPage::set_active, true), std::not_fn(&StaffRow::active)},
@@ -120,12 +120,12 @@ class StaffPage : public Page {
 
   void show_token(const StaffRow& member) {
     const auto token = with_store(&StaffDb::sync_token_of, member.id);
-    if (settled(token, no_token)) qr_code::show_staff_token_qr(*token, display_name(member));
+    if (settled(token, no_token)) qr_code::show_staff_token_qr(*token, listed_name(member));
   }
 
   void print_token(const StaffRow& member) {
     const auto token = with_store(&StaffDb::sync_token_of, member.id);
-    if (settled(token, no_token)) qr_code::print_qr_token(*token, "Mitarbeiter", display_name(member));
+    if (settled(token, no_token)) qr_code::print_qr_token(*token, "Mitarbeiter", listed_name(member));
   }
 
   static constexpr char no_token[] = "Der Token konnte nicht gespeichert werden.";

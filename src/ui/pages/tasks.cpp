@@ -2,6 +2,7 @@
 
 #include "business/planning/task_rules.h"
 #include "db/task_db.h"
+#include "models/person.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 #include "ui/shared/patient_drop_down.h"
@@ -127,8 +128,7 @@ class TasksPage : public Page {
   TextField title_{"Titel *"};
   DateField due_{"Fällig (JJJJ-MM-TT)", DateForm::either};
   Choice<std::string> priority_{Choices<std::string>{{low, "Niedrig"}, {normal, "Normal"}, {high, "Hoch"}}};
-  patient_drop_down::PatientDropDown patient_{
-      {"— kein Patient —", [](const auto& patient) { return patient.last_name + ", " + patient.first_name; }}};
+  patient_drop_down::PatientDropDown patient_{{"— kein Patient —", models::person::listed_name}};
   Label& count_ = heading({});
   Gtk::Box& head_ =
       column({count_, styled(columns("ispf-col-header", {"Fällig", "Priorität", "Titel", "Patient"}), "card-titles")},

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "db/with_store.h"
+#include "models/person.h"
 
 using db::patient_db::PatientDb;
 
@@ -25,8 +26,7 @@ base::Result<> PatientDropDown::refill() {
   kit::Choices<std::optional<std::int64_t>> choices;
   if (!options_.nobody.empty()) choices.emplace_back(std::nullopt, options_.nobody);
   for (const auto& patient : *patients)
-    choices.emplace_back(patient.id,
-                         options_.name ? options_.name(patient) : patient.first_name + " " + patient.last_name);
+    choices.emplace_back(patient.id, options_.name ? options_.name(patient) : models::person::full_name(patient));
   offer(std::move(choices));
   return read_ = {};
 }

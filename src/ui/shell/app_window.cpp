@@ -1,10 +1,10 @@
 #include "ui/shell/app_window.h"
 
 #include <algorithm>
-#include <cstdlib>
 
 #include <fmt/format.h>
 
+#include "base/environment.h"
 #include "base/text.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
@@ -24,9 +24,7 @@ namespace {
 
 // The user that `KX_AUTO_LOGIN` names, for installations where nobody has a password.
 const User* automatic_user(const std::vector<User>& users) {
-  const char* variable = std::getenv("KX_AUTO_LOGIN");
-  if (!variable || base::text::valid(variable) != variable) return nullptr;
-  const std::string name(base::text::trim(variable));
+  const std::string name(base::text::trim(base::environment::readable("KX_AUTO_LOGIN").value_or("")));
   if (name.empty()) return nullptr;
   const auto named = std::find_if(users.begin(), users.end(), [&](const User& user) {
     return user.is_active && (user.username == name || user.display_name == name);

@@ -49,7 +49,7 @@ void check_and_notify(Gtk::Window& window) {
   background::run(
       window, [now]() -> base::Result<Due> { return find_due(now); },
       [&window, now](base::Result<Due> due) {
-        if (due) notify(window, std::move(*due), base::dates::Date(date::floor<date::days>(now)));
+        if (due) notify(window, std::move(*due), base::dates::day_of(now));
       });
 }
 

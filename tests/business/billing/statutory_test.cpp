@@ -41,17 +41,14 @@ TEST(Leistungskomplexe, FindWhatDoesNotGoTogether) {
       {{"5", "5"}, {}},
       {{"7a", "2"}, {}},
       {{"11a", "11b", "11b"}, {"11a/11b"}},
-      {{"7b", "1", "1", "3"}, {"7b?", "7b?"}},
+      {{"7b", "1", "1", "3"}, {"7b", "7b"}},
       {{"17a", "17a"}, {"17a/17b"}},
       {{"17a", "17b"}, {"17a/17b", "17a + 17b"}},
       {{"17b", "19"}, {"17a/17b + 19"}},
-      {{"20", "19", "1", "12"}, {"19?", "19?", "19?"}}};
+      {{"20", "19", "1", "12"}, {"19", "19", "19"}}};
   for (const auto& [codes, expected] : cases) {
-    std::vector<LkLine> day;
-    for (const char* code : codes) day.push_back({code});
     std::vector<std::string> found;
-    for (const auto& finding : check_visit(day))
-      found.push_back(std::string(finding.rule) + (finding.is_warning ? "?" : ""));
+    for (const auto& finding : check_visit({codes.begin(), codes.end()})) found.emplace_back(finding.rule);
     EXPECT_EQ(found, std::vector<std::string>(expected.begin(), expected.end())) << testing::PrintToString(codes);
   }
 }

@@ -11,7 +11,7 @@ namespace {
 
 using namespace business::kim_registry;
 using namespace business::kostentraeger;
-using support::error_of;
+using support::refusal;
 using Payers = std::vector<Kostentraeger>;
 
 base::Result<Payers> read(const std::string& bytes) { return parse(bytes, erkenne_format(bytes)); }
@@ -37,7 +37,7 @@ TEST(PayerFile, IsReadInEitherLayout) {
       {"101575519X;a", "Zeile 1: IK '101575519X' ist keine 10-stellige Kennziffer"},
       {"101575519;a\n 12345678901;b", "Zeile 2: IK ' 12345678901' ist keine 10-stellige Kennziffer"},
       {"\n\n" + line.substr(1) + "\r\n", "Zeile 3 zu kurz: 144 Zeichen, 145 erwartet"}};
-  for (const auto& [bytes, error] : cases) EXPECT_EQ(error_of(read(bytes)), error);
+  for (const auto& [bytes, error] : cases) EXPECT_EQ(refusal(read(bytes)), error);
 }
 
 TEST(KimAddressBook, TakesThePayersOfAFileUpToOneThatIsRefused) {
@@ -46,7 +46,7 @@ TEST(KimAddressBook, TakesThePayersOfAFileUpToOneThatIsRefused) {
     base::take(base::files::write(folder.path() / "payers", bytes));
     return import_payers(folder.path() / "payers");
   };
-  EXPECT_TRUE(error_of(import("111111111;Alt\n2;Falsch")).starts_with("Kostenträgerdatei: Zeile 2"));
+  EXPECT_TRUE(refusal(import("111111111;Alt\n2;Falsch")).starts_with("Kostenträgerdatei: Zeile 2"));
   EXPECT_EQ(found(), "");
   EXPECT_EQ(import("111111111;Alt\n222222222;Zeta\n111111111;alpha"), 3U);
   EXPECT_EQ(found(), "[IK:222222222 Zeta krankenkasse ][IK:111111111 alpha krankenkasse ]");
@@ -56,7 +56,7 @@ TEST(KimAddressBook, TakesThePayersOfAFileUpToOneThatIsRefused) {
   folder.database().exec(
       "CREATE TRIGGER full BEFORE INSERT ON kim_addresses WHEN new.name = 'Neu B' BEGIN SELECT raise(ABORT, 'voll'); "
       "END");
-  EXPECT_EQ(error_of(import("333333333;Neu A\n444444444;Neu B\n555555555;Neu C")), "Speichern: voll");
+  EXPECT_EQ(refusal(import("333333333;Neu A\n444444444;Neu B\n555555555;Neu C")), "Speichern: voll");
   EXPECT_EQ(found("Neu"), "[IK:333333333 Neu A krankenkasse ]");
 }
 
@@ -66,7 +66,7 @@ TEST(KimAddressBook, AsksTheDirectory) {
   setenv("KX_TI_VZD_URL", (directory.url() + "/vzd/").c_str(), 1);
   const auto answered = [&](const std::string& body, int status = 200) {
     directory.answer("GET /vzd/entries?telematikID=3+1&domainID=&entryType=5", body, status);
-    return error_of(add_from_directory(" 3 1 "));
+    return refusal(add_from_directory(" 3 1 "));
   };
   EXPECT_EQ(answered(R"([{"telematikID":"3 10"}])"), "Telematik-ID im VZD nicht gefunden.");
   EXPECT_EQ(answered("[1]"), "VZD-Abfrage fehlgeschlagen: VZD-Eintrag ist kein Objekt");
@@ -81,7 +81,7 @@ TEST(KimAddressBook, AsksTheDirectory) {
   EXPECT_EQ(found(), "[3 1 Kasse krankenkasse 3 1]");
 
   setenv("KX_TI_VZD_URL", "", 1);
-  EXPECT_EQ(error_of(add_from_directory("3 1")), "VZD: VZD-URL ist nicht konfiguriert");
+  EXPECT_EQ(refusal(add_from_directory("3 1")), "VZD: VZD-URL ist nicht konfiguriert");
 }
 
 }  // namespace

@@ -12,7 +12,7 @@ namespace {
 using namespace business;
 using namespace business::medication_service;
 using base::json::Json;
-using support::error_of;
+using support::refusal;
 
 TEST(MedicationLines, AreReadOrRefusedByTheirNumber) {
   EXPECT_EQ(parse_entries("# Plan\r\n\n| Tee\r\n 02567012|Ibu|1-0-1|stopped|a|b|Dr|8|9\n").value(),
@@ -21,7 +21,7 @@ TEST(MedicationLines, AreReadOrRefusedByTheirNumber) {
       {"#\n\nIbuprofen", "Zeile 3: erwartet mindestens 'PZN | Name' (PZN darf leer sein)"},
       {"1234 | ", "Zeile 1: Arzneimittelname fehlt"},
       {"|a\n1234567x | Ibu", "Zeile 2: PZN '1234567x' ist keine 8-stellige Nummer"}};
-  for (const auto& [lines, error] : cases) EXPECT_EQ(error_of(parse_entries(lines)), error);
+  for (const auto& [lines, error] : cases) EXPECT_EQ(refusal(parse_entries(lines)), error);
 }
 
 TEST(MedicationEntry, TakesThePznFromTheFrontOfAPrescription) {
@@ -54,7 +54,7 @@ TEST(MedicationBundle, IsAPlanOrAList) {
   const Json list = build_bundle("7", entries, Kind::list).value();
   EXPECT_EQ(list["entry"].size(), 3U);
   EXPECT_TRUE(list["meta"]["profile"][0].get<std::string>().ends_with("/fhir/StructureDefinition/eML"));
-  EXPECT_EQ(error_of(build_bundle("7", {{"Tee"}, {" "}}, Kind::list)), "Arzneimittelname fehlt");
+  EXPECT_EQ(refusal(build_bundle("7", {{"Tee"}, {" "}}, Kind::list)), "Arzneimittelname fehlt");
 }
 
 TEST(MedicationBundle, OfOthersIsReadForWhatItHas) {
@@ -66,8 +66,8 @@ TEST(MedicationBundle, OfOthersIsReadForWhatItHas) {
           {"system":"http://fhir.de/CodeSystem/bfarm/pzn","code":"3"}]},"medicationReference":{"text":"B"}}}]})")
                 .value(),
             (Entries{{.name = "A", .status = "active", .from = "d"}, {}}));
-  EXPECT_EQ(error_of(parse_epa_document("[]")), "Kein FHIR-Bundle");
-  EXPECT_EQ(error_of(parse_epa_document(R"({"resourceType":"Bundle","entry":{}})")), "Bundle enthält keine Einträge");
+  EXPECT_EQ(refusal(parse_epa_document("[]")), "Kein FHIR-Bundle");
+  EXPECT_EQ(refusal(parse_epa_document(R"({"resourceType":"Bundle","entry":{}})")), "Bundle enthält keine Einträge");
 }
 
 TEST(Simulation, KeepsDocumentsInItsFolderAndGivesTheLatestMedication) {
@@ -75,7 +75,7 @@ TEST(Simulation, KeepsDocumentsInItsFolderAndGivesTheLatestMedication) {
   base::take(db::with_store(&db::settings_db::SettingsDb::set, "ti_mock_path", " probe "));
   const auto adapter = ti_abstraction::load_adapter().value();
   const std::string patient = "../1";
-  EXPECT_EQ(error_of(load_latest(*adapter, patient)), "Kein eMP/eML-Dokument in der ePA gefunden.");
+  EXPECT_EQ(refusal(load_latest(*adapter, patient)), "Kein eMP/eML-Dokument in der ePA gefunden.");
 
   upload_plan(*adapter, patient, {{"Alt"}}).value();
   upload_list(*adapter, patient, {{"Neu"}}).value();
@@ -86,19 +86,19 @@ TEST(Simulation, KeepsDocumentsInItsFolderAndGivesTheLatestMedication) {
   EXPECT_EQ(load_latest(*adapter, patient).value().at(0).name, "Neu");
 
   adapter->upload_epa_document(patient, "Brief", "?", {{"documentType", "EML"}}).value();
-  EXPECT_TRUE(error_of(load_latest(*adapter, patient)).starts_with("Parsen: ePA-Medikationsdokument kein JSON: "));
+  EXPECT_TRUE(refusal(load_latest(*adapter, patient)).starts_with("Parsen: ePA-Medikationsdokument kein JSON: "));
   upload_plan(*adapter, patient, {}).value();
-  EXPECT_EQ(error_of(load_latest(*adapter, patient)), "ePA-Dokument enthält keine Medikationseinträge.");
+  EXPECT_EQ(refusal(load_latest(*adapter, patient)), "ePA-Dokument enthält keine Medikationseinträge.");
 }
 
 TEST(TransferSheet, IsWrittenOnceItSaysWhoWhenAndWhereTo) {
   const auto now = *base::dates::parse_datetime("2026-03-07 09:05:01");
   pio::Ueberleitungsbogen typed{.patientenname = "O'Neil", .datum = " ", .massnahmen = "a<b"};
-  EXPECT_EQ(error_of(pio::to_xml(typed)), "Patienten-ID fehlt im Überleitungsbogen");
+  EXPECT_EQ(refusal(pio::to_xml(typed)), "Patienten-ID fehlt im Überleitungsbogen");
   typed.patienten_id = "7";
-  EXPECT_EQ(error_of(pio::to_fhir_bundle(pio::completed(typed))), "Datum fehlt im Überleitungsbogen");
+  EXPECT_EQ(refusal(pio::to_fhir_bundle(pio::completed(typed))), "Datum fehlt im Überleitungsbogen");
   typed.datum = "";
-  EXPECT_EQ(error_of(pio::to_xml(pio::completed(typed))), "Zieleinrichtung fehlt im Überleitungsbogen");
+  EXPECT_EQ(refusal(pio::to_xml(pio::completed(typed))), "Zieleinrichtung fehlt im Überleitungsbogen");
   typed.einrichtung_nach = "Heim";
 
   const std::string xml = pio::to_xml(pio::completed(typed, now)).value();
@@ -111,7 +111,7 @@ TEST(TransferSheet, IsWrittenOnceItSaysWhoWhenAndWhereTo) {
   EXPECT_TRUE(composition["section"][4]["text"]["div"].get<std::string>().ends_with(">a&lt;b</div>"));
 
   typed.risiken = "Sturz\f";
-  EXPECT_TRUE(error_of(pio::to_xml(pio::completed(typed))).starts_with("Der Text enthält nach 'Sturz' "));
+  EXPECT_TRUE(refusal(pio::to_xml(pio::completed(typed))).starts_with("Der Text enthält nach 'Sturz' "));
 }
 
 }  // namespace

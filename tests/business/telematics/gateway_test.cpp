@@ -16,7 +16,7 @@ using namespace business;
 using namespace business::konnektor_http;
 using base::json::Json;
 using support::as_json;
-using support::error_of;
+using support::refusal;
 
 struct Gateway : testing::Test {
   Gateway() {
@@ -62,8 +62,8 @@ TEST_F(Gateway, IsNamedByTheVariableBeforeTheConfiguration) {
   EXPECT_EQ(logged(), "connection_test||health; institution=ik; workplace=wp|OK|1");
 
   setenv("KX_TI_GATEWAY_URL", "  ", 1);
-  EXPECT_EQ(error_of(adapter().test_connection()), "TI-Gateway HTTP 404 Not Found: health");
-  EXPECT_EQ(error_of(KonnektorHttpAdapter({}).test_connection()),
+  EXPECT_EQ(refusal(adapter().test_connection()), "TI-Gateway HTTP 404 Not Found: health");
+  EXPECT_EQ(refusal(KonnektorHttpAdapter({}).test_connection()),
             "TI-Gateway nicht konfiguriert: KX_TI_GATEWAY_URL setzen (oder TiConfig.kim_endpoint)");
 }
 
@@ -77,23 +77,23 @@ TEST_F(Gateway, SaysWhatIsWrongWithAnAnswer) {
       {200, std::string(500'000, '['), "TI-Gateway Antwort ungültig (eau): recursion"}};
   for (const auto& [status, body, error] : cases) {
     server.answer("GET /eau?patientId=1", body, status);
-    EXPECT_EQ(error_of(adapter().query_eau(1)).substr(0, error.size()), error);
+    EXPECT_EQ(refusal(adapter().query_eau(1)).substr(0, error.size()), error);
   }
   server.answer_endlessly("GET /eau?patientId=1", std::string(4096, ' '));
-  EXPECT_EQ(error_of(adapter().query_eau(1)), "TI-Gateway Antwort ungültig (eau): Antwort größer als 1048576 Bytes");
+  EXPECT_EQ(refusal(adapter().query_eau(1)), "TI-Gateway Antwort ungültig (eau): Antwort größer als 1048576 Bytes");
 
   server.answer("GET /health", R"({"status":"error"})");
-  EXPECT_EQ(error_of(adapter().test_connection()), "TI-Gateway meldet Fehlerstatus");
+  EXPECT_EQ(refusal(adapter().test_connection()), "TI-Gateway meldet Fehlerstatus");
   EXPECT_EQ(adapter().get_status(), Status::error);
   const auto silence = server.hold_back();
   EXPECT_TRUE(
-      error_of(adapter(std::chrono::milliseconds(50)).query_eau(1)).starts_with("TI-Gateway nicht erreichbar: "));
+      refusal(adapter(std::chrono::milliseconds(50)).query_eau(1)).starts_with("TI-Gateway nicht erreichbar: "));
   EXPECT_EQ(logged(), "NULL");
 }
 
 TEST_F(Gateway, FallsBackOnInsuranceDataThatItKept) {
-  EXPECT_EQ(error_of(adapter().query_vsdm(9)), "Patient nicht gefunden.");
-  EXPECT_EQ(error_of(adapter().query_vsdm(1)), "TI-Gateway HTTP 404 Not Found: vsdm");
+  EXPECT_EQ(refusal(adapter().query_vsdm(9)), "Patient nicht gefunden.");
+  EXPECT_EQ(refusal(adapter().query_vsdm(1)), "TI-Gateway HTTP 404 Not Found: vsdm");
   const VsdmData data{.insurance_id = "A123456789", .status = "Rentner"};
   server.answer("GET /vsdm?patientId=1", as_json(data));
   EXPECT_EQ(adapter().query_vsdm(1), data);
@@ -122,7 +122,7 @@ TEST_F(Gateway, ShowsNobodyTheDataOfAnotherWithoutANumber) {
 }
 
 TEST_F(Gateway, PostsACareReportThatOthersCanReadAndVerify) {
-  EXPECT_EQ(error_of(adapter().send_kim_nursing_report("ich", "du", 1)), "KIM-Signatur fehlt: KX_KIM_CERT_PEM setzen");
+  EXPECT_EQ(refusal(adapter().send_kim_nursing_report("ich", "du", 1)), "KIM-Signatur fehlt: KX_KIM_CERT_PEM setzen");
   const support::KimCertificate signer(folder.path() / "kim");
   support::store_service(1, "2024-03-02", "Waschen", 30);
   support::store_service(1, "2024-03-01", "Essen", 15);
@@ -146,13 +146,13 @@ TEST_F(Gateway, PostsACareReportThatOthersCanReadAndVerify) {
 TEST_F(Gateway, CallsNothingSentThatCannotHaveArrived) {
   const support::KimCertificate signer(folder.path() / "kim");
   support::store_insured("Groß\vKlein");
-  EXPECT_EQ(error_of(adapter().send_kim_nursing_report("ich", "du", 2)),
+  EXPECT_EQ(refusal(adapter().send_kim_nursing_report("ich", "du", 2)),
             "Der Text enthält nach 'Groß' ein unsichtbares Steuerzeichen (U+000B). Bitte entfernen.");
   EXPECT_TRUE(server.requests().empty());
 
   for (const char* page : {"\n<!DOCTYPE html><title>Anmelden</title>", "<html lang='de'>"}) {
     server.answer("POST /kim/messages", page);
-    EXPECT_EQ(error_of(adapter().send_kim_message("ich", "du", "", "a\tb\r\n")),
+    EXPECT_EQ(refusal(adapter().send_kim_message("ich", "du", "", "a\tb\r\n")),
               "TI-Gateway Antwort ungültig (kim/messages): eine Webseite statt einer Quittung");
   }
   EXPECT_EQ(logged(), "NULL");
@@ -162,15 +162,15 @@ TEST_F(Gateway, SendsNothingWhereServicesCannotBeRead) {
   const support::KimCertificate signer(folder.path() / "kim");
   support::store_service(1, "2024-03-02", "Waschen", 30);
   database.exec("UPDATE care_services SET service_date = 'bald'");
-  EXPECT_TRUE(error_of(adapter().send_kim_nursing_report("ich", "du", 1)).starts_with("Leistungen: "));
-  EXPECT_TRUE(error_of(adapter().upload_epa_care_bundle(1)).starts_with("Leistungen: "));
+  EXPECT_TRUE(refusal(adapter().send_kim_nursing_report("ich", "du", 1)).starts_with("Leistungen: "));
+  EXPECT_TRUE(refusal(adapter().upload_epa_care_bundle(1)).starts_with("Leistungen: "));
   EXPECT_TRUE(server.requests().empty());
 }
 
 TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
   const elnw::PatientConfirmation confirmation{.name = " Eva ", .confirmed = true};
   const auto proof = elnw::Elnw::create(1, "2026-03-01", "2026-03-31", "Waschen <täglich>");
-  const auto issue = [&] { return error_of(elnw::issue(adapter(), proof, confirmation, "kasse")); };
+  const auto issue = [&] { return refusal(elnw::issue(adapter(), proof, confirmation, "kasse")); };
   const auto stored = [] { return db::with_store(&elnw::ElnwDb::list_by_patient, 1).value(); };
   EXPECT_EQ(issue(), "Signatur: KIM-QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
   const support::KimCertificate signer(folder.path() / "kim");
@@ -180,7 +180,7 @@ TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
   EXPECT_TRUE(stored().empty());
 
   server.answer("POST /kim/messages", " m-7\n");
-  EXPECT_EQ(issue(), "no error");
+  EXPECT_EQ(issue(), "(no error)");
   elnw::Elnw sent = stored().at(0);
   EXPECT_EQ(sent.patient_name, "Eva");
   EXPECT_EQ(sent.signer_certificate, "Pflege & Co");
@@ -188,7 +188,7 @@ TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
   EXPECT_EQ(signer.verified(sent.signature_value), base::crypto::sha256_hex(elnw::canonical_text(sent)));
   EXPECT_EQ(signer.verified(signature_in(posted_mime())), elnw::to_xml(sent));
 
-  EXPECT_EQ(issue(), "no error");
+  EXPECT_EQ(issue(), "(no error)");
   EXPECT_EQ(stored().size(), 2U) << "a proof with the id of a stored one must not replace it";
 }
 
@@ -202,7 +202,7 @@ TEST_F(Gateway, ReadsItsInboxLeniently) {
   EXPECT_EQ(read, "[1 false][ false][abstz true]");
   for (const Json& nonsense : {Json::object(), Json(std::vector(100'001, 0))}) {
     server.answer("GET /kim/messages", nonsense.dump());
-    EXPECT_TRUE(error_of(adapter().receive_kim_messages()).starts_with("TI-Gateway Antwort ungültig (kim/messages): "));
+    EXPECT_TRUE(refusal(adapter().receive_kim_messages()).starts_with("TI-Gateway Antwort ungültig (kim/messages): "));
   }
 }
 
@@ -211,7 +211,7 @@ TEST_F(Gateway, UploadsInBase64AndListsInNumbers) {
   EXPECT_EQ(adapter().upload_epa_document("A 1", "Brief", "\xff?", {{"z", "1"}, {"a", "2"}}), "D1");
   EXPECT_EQ(last_body(),
             R"({"contentBase64":"/z8=","documentType":"Brief","metadata":{"a":"2","z":"1"},"patientId":"A 1"})");
-  EXPECT_EQ(error_of(adapter().upload_epa_document("1", "Brief", std::string(26'214'401, 'x'), {})),
+  EXPECT_EQ(refusal(adapter().upload_epa_document("1", "Brief", std::string(26'214'401, 'x'), {})),
             "ePA-Dokument zu groß: 26214401 Bytes (max. 25 MB)");
   EXPECT_EQ(logged(), "ePA||Brief|D1|1");
 
@@ -224,7 +224,7 @@ TEST_F(Gateway, UploadsInBase64AndListsInNumbers) {
        {R"(,"content":"/z8=","metadata":{}}])", R"(,"content":[]}])", R"(,"content":[],"metadata":{"a":2}}])"}) {
     server.answer("GET /epa/documents?patientId=1", head + rest);
     EXPECT_TRUE(
-        error_of(adapter().query_epa_documents("1")).starts_with("TI-Gateway Antwort ungültig (epa/documents): "));
+        refusal(adapter().query_epa_documents("1")).starts_with("TI-Gateway Antwort ungültig (epa/documents): "));
   }
 }
 
@@ -283,10 +283,10 @@ TEST(GatewayAnswer, HasItsIdInOneOfSeveralPlaces) {
 }
 
 TEST(EpaDocument, IsNeitherEmptyNorLargerThan25MB) {
-  EXPECT_EQ(error_of(epa_fhir::validate_size("")), "ePA-Dokument ist leer");
+  EXPECT_EQ(refusal(epa_fhir::validate_size("")), "ePA-Dokument ist leer");
   std::string content(26'214'400, 'x');
   EXPECT_TRUE(epa_fhir::validate_size(content));
-  EXPECT_EQ(error_of(epa_fhir::validate_size(content += 'x')), "ePA-Dokument überschreitet 25 MB (26214401 Bytes)");
+  EXPECT_EQ(refusal(epa_fhir::validate_size(content += 'x')), "ePA-Dokument überschreitet 25 MB (26214401 Bytes)");
 }
 
 }  // namespace

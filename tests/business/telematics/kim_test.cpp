@@ -13,8 +13,8 @@ namespace {
 
 using namespace business;
 using kim_crypto::KimSigningIdentity;
-using support::error_of;
 using support::KimCertificate;
+using support::refusal;
 
 TEST(KimEnvelope, HasTheFormThatGatewaysRead) {
   auto message = kim::KimMessage::create("1&", "2", "<it's>", "a\nb");
@@ -81,16 +81,16 @@ TEST(KimIdentity, LoadsAKeyInEitherFormWithItsOwnCertificateOnly) {
   const auto identity = KimSigningIdentity::from_pem(certificate, key_as("rsa -traditional")).value();
   EXPECT_EQ(identity.subject_cn(), std::nullopt);
   EXPECT_EQ(own.verified(identity.sign("").value().cms_base64), "");
-  EXPECT_EQ(error_of(KimSigningIdentity::from_pem(certificate, key_as("pkcs8 -topk8 -passout pass:x"))),
+  EXPECT_EQ(refusal(KimSigningIdentity::from_pem(certificate, key_as("pkcs8 -topk8 -passout pass:x"))),
             "PEM-Block 'RSA PRIVATE KEY' nicht gefunden");
   for (const std::string& foreign : {other.certificate, curved.certificate})
-    EXPECT_EQ(error_of(KimSigningIdentity::from_pem_files(foreign, own.key)),
+    EXPECT_EQ(refusal(KimSigningIdentity::from_pem_files(foreign, own.key)),
               "Zertifikat und privater Schlüssel gehören nicht zusammen.");
-  EXPECT_TRUE(error_of(KimSigningIdentity::from_pem_files(own.certificate, curved.key))
+  EXPECT_TRUE(refusal(KimSigningIdentity::from_pem_files(own.certificate, curved.key))
                   .starts_with("Privater Schlüssel nicht lesbar"));
-  EXPECT_TRUE(error_of(KimSigningIdentity::from_pem_files(own.certificate, "fehlt")).starts_with("Schlüssel fehlt: "));
+  EXPECT_TRUE(refusal(KimSigningIdentity::from_pem_files(own.certificate, "fehlt")).starts_with("Schlüssel fehlt: "));
   EXPECT_TRUE(
-      error_of(KimSigningIdentity::from_pem("-----BEGIN CERTIFICATE-----MAA=-----END CERTIFICATE-----", key_as("pkey")))
+      refusal(KimSigningIdentity::from_pem("-----BEGIN CERTIFICATE-----MAA=-----END CERTIFICATE-----", key_as("pkey")))
           .starts_with("Zertifikat nicht lesbar: "));
 }
 
@@ -151,9 +151,9 @@ TEST(Elnw, IsNotSignedOrSentWithoutAWholeConfirmation) {
        "Unbekanntes Bestätigungsverfahren 'Video' (erlaubt: persoenlich, telefonisch, video)"},
       {{"Eva", true, "z", "video", " "}, "Einwilligungserklärung fehlt"}};
   for (const auto& [confirmation, error] : cases)
-    EXPECT_EQ(error_of(elnw::sign_elnw_with_confirmation(proof, identity, confirmation)), error);
+    EXPECT_EQ(refusal(elnw::sign_elnw_with_confirmation(proof, identity, confirmation)), error);
   EXPECT_EQ(proof, fresh);
-  EXPECT_EQ(error_of(elnw::send_via_kim(*ti_abstraction::load_adapter().value(), proof, "a", "b")),
+  EXPECT_EQ(refusal(elnw::send_via_kim(*ti_abstraction::load_adapter().value(), proof, "a", "b")),
             "eLNW ist nicht signiert");
 }
 
@@ -174,9 +174,9 @@ TEST(Elnw, TakesConfirmationsFromAPhoneIntoAnOlderTable) {
         "confirmed_at":"z","method":"app","consent_text":" ","confirmed":{}}}}})",
                        id, confirmed);
   };
-  EXPECT_TRUE(error_of(elnw::sync_phone_ses(store, "")).starts_with("SES-Datei nicht lesbar: "));
+  EXPECT_TRUE(refusal(elnw::sync_phone_ses(store, "")).starts_with("SES-Datei nicht lesbar: "));
   EXPECT_EQ(take_over(" \n"), 0);
-  EXPECT_EQ(error_of(take_over("[" + review("b", true) + R"(,{"item":{"id":"a"}}])")),
+  EXPECT_EQ(refusal(take_over("[" + review("b", true) + R"(,{"item":{"id":"a"}}])")),
             "SES-JSON ungültig: item: missing field `consent_text`");
   EXPECT_EQ(take_over(fmt::format(R"([{},{},{},{{"item":{{"id":"b","consent_text":""}}}}])", review("a", true),
                                   review("b", false), review("c", true))),

@@ -15,8 +15,6 @@ using business::invoicing::StatusChange;
 using db::invoice_db::InvoiceDb;
 using namespace models::invoice;
 
-bool stands(const InvoiceSummary& invoice) { return invoice.status != InvoiceStatus::Storniert; }
-
 Item line_of(const InvoiceSummary& invoice) {
   constexpr const char* colors[] = {"#f0ad4e", "#5bc0de", "#337ab7", "#5cb85c", "#d9534f"};
   return mono(rich("<b>{}</b> | {:<25} | {:8.2f} € | {}", invoice.invoice_number,
@@ -61,7 +59,7 @@ void CategoryTab::show_invoices(Result<Invoices> invoices) {
                  "Fehler beim Laden der Rechnungen: ");
   double total = 0;
   for (const InvoiceSummary& invoice : invoices_.records())
-    if (stands(invoice)) total += invoice.total_amount;
+    if (models::invoice::stands(invoice)) total += invoice.total_amount;
   summary_.set(rich("<b>{} Rechnungen, Gesamt: {:.2f} € (ohne stornierte)</b>", invoices_.records().size(), total));
   summary_.set_visible(!invoices_.records().empty());
 }
@@ -89,7 +87,7 @@ void CategoryTab::ask_to_bill() {
   const auto existing = with_store(&InvoiceDb::get_for_month, category_, *month);
   show_invoices(existing);
   if (!existing) return show_message(this, "Datenbankfehler", existing.error().text);
-  const auto standing = std::ranges::count_if(*existing, stands);
+  const auto standing = std::ranges::count_if(*existing, models::invoice::stands);
   if (standing == 0) return bill(*month);
   ask(this,
       {"Diesen Monat noch einmal abrechnen?",

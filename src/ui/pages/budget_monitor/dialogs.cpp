@@ -58,7 +58,7 @@ void show_report(Gtk::Widget* owner, const std::string& title, windows::Size siz
 }  // namespace
 
 void offer_years(Choice<int>& choice, int years_back) {
-  const int this_year = static_cast<int>(base::dates::today().year());
+  const int this_year = base::dates::this_year();
   Choices<int> years;
   for (int year = this_year + 1; year >= this_year - years_back; --year) years.emplace_back(year, fmt::to_string(year));
   choice.offer(years);

@@ -142,7 +142,7 @@ class BudgetMonitorPage : public Page {
 
   void recompute() {
     const auto work = [] {
-      const auto written = take(BudgetEngine::recompute_from_invoices(static_cast<int>(base::dates::today().year())));
+      const auto written = take(BudgetEngine::recompute_from_invoices(base::dates::this_year()));
       return Result<std::string>(
           fmt::format("Budget neu berechnet.\n{} Budgets aus Rechnungen aktualisiert.", written));
     };

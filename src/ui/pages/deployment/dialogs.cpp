@@ -5,6 +5,7 @@
 #include "db/patient_db.h"
 #include "db/staff_db.h"
 #include "db/visit_db.h"
+#include "models/person.h"
 #include "ui/kit/kit.h"
 
 namespace ui::deployment {
@@ -18,7 +19,7 @@ template <class Record>
 Names names_of(const Result<std::vector<Record>>& people, const char* nobody) {
   if (!people) return tl::unexpected(people.error());
   Choices<std::int64_t> names = {{0, nobody}};
-  for (const Record& person : *people) names.emplace_back(person.id, person.last_name + ", " + person.first_name);
+  for (const Record& person : *people) names.emplace_back(person.id, models::person::listed_name(person));
   return names;
 }
 

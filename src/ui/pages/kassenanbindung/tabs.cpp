@@ -39,10 +39,12 @@ class FormTab : public View {
 
   // `write` gives the sentence that tells of its success.
   void enter(const std::string& failure, const std::function<std::string(KassenanbindungDb&)>& write) {
-    auto store = KassenanbindungDb::open();
-    if (!store) return status_.failed(nicht_lesbar + store.error().text);
-    const auto said = attempt([&] { return write(*store); });
-    status_.report(said, said.value_or(""), failure);
+    const auto opened = with_store<KassenanbindungDb>([&](KassenanbindungDb& store) -> Result<> {
+      const auto said = attempt([&] { return write(store); });
+      status_.report(said, said.value_or(""), failure);
+      return {};
+    });
+    if (!opened) status_.failed(nicht_lesbar + opened.error().text);
   }
 
   StatusLine status_;

@@ -49,8 +49,8 @@ class MedicationForm : public FormWindow {
     route_.select_stored(stored_.route.value_or(""), stored_.route.value_or(""));
     frequency_.set(stored_.frequency.value_or(""));
     prescriber_.set(stored_.prescriber.value_or(""));
-    if (stored_.start_date) start_.set(Date(date::floor<date::days>(*stored_.start_date)));
-    if (stored_.end_date) end_.set(Date(date::floor<date::days>(*stored_.end_date)));
+    if (stored_.start_date) start_.set(base::dates::day_of(*stored_.start_date));
+    if (stored_.end_date) end_.set(base::dates::day_of(*stored_.end_date));
     notes_.set(stored_.notes);
   }
 

@@ -8,6 +8,7 @@
 #include "db/sis_db.h"
 #include "db/vital_signs_db.h"
 #include "db/wound_db.h"
+#include "models/person.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/raster.h"
@@ -118,7 +119,7 @@ class OverviewTab : public RecordTab {
     replace_in(content_,
                {lines_of(master_data(patient)),
                 button(fmt::format("P2P-Sync-Token QR-Code ({})", patient.sync_token ? "Ja" : "kein Token"),
-                       on(&OverviewTab::show_token, patient.id, patient.last_name + ", " + patient.first_name)),
+                       on(&OverviewTab::show_token, patient.id, models::person::listed_name(patient))),
                 lines_of(medical_facts(patient)), block("SIS-Einschätzung", assessment_block),
                 block("Medikamente", medication_block), block("Wunden", wounds_block),
                 block("Letzte Vitalzeichen", vital_signs_block), block("Letzte Pflegeberichte", care_reports_block),

@@ -1,6 +1,7 @@
 #include "ui/pages/patients/page.h"
 
 #include "db/patient_db.h"
+#include "models/person.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/patients/patient_dialog.h"
 #include "ui/shared/qr_code.h"
@@ -11,17 +12,16 @@ using app_state::AppState;
 using db::patient_db::PatientDb;
 using models::patient::Patient;
 using models::patient::PatientSummary;
+using models::person::listed_name;
 
 namespace ui::patients {
 namespace {
-
-std::string display_name(const PatientSummary& patient) { return patient.last_name + ", " + patient.first_name; }
 
 class PatientsPage : public Page {
  public:
   explicit PatientsPage(const AppState& state)
       : Page("Patienten / Kunden", "Verwalten Sie hier alle Pflegebedürftigen und deren Stammdaten."), state_(state) {
-    list_.add_menu("NAME", display_name,
+    list_.add_menu("NAME", listed_name,
                    {{"Bearbeiten", on(&PatientsPage::edit)},
                     {"Pflegeplan", on(&PatientsPage::explain_care_plan)},
                     {"Löschen", on(&PatientsPage::ask_to_remove)}});
@@ -74,11 +74,11 @@ class PatientsPage : public Page {
   }
 
   void show_token(const PatientSummary& patient) {
-    if (const auto token = stored_token_of(patient)) qr_code::show_patient_token_qr(*token, display_name(patient));
+    if (const auto token = stored_token_of(patient)) qr_code::show_patient_token_qr(*token, listed_name(patient));
   }
 
   void print_token(const PatientSummary& patient) {
-    if (const auto token = stored_token_of(patient)) qr_code::print_qr_token(*token, "Patient", display_name(patient));
+    if (const auto token = stored_token_of(patient)) qr_code::print_qr_token(*token, "Patient", listed_name(patient));
   }
 
   void open_dialog(const std::optional<Patient>& patient) {

@@ -42,7 +42,7 @@ Text period(const Line& line) {
 }
 
 Text days_left(const Line& line) {
-  return fmt::format("{}T", (date::local_days(line.valid_until) - date::local_days(base::dates::today())).count());
+  return fmt::format("{}T", base::dates::days_between(base::dates::today(), line.valid_until));
 }
 
 Text usage(const Line& line) { return fmt::format("{}/{}", line.quantity_used, line.quantity_approved); }
