@@ -7,8 +7,7 @@
 namespace models::budget {
 
 BudgetStatus status_at(double used_share) {
-  // Cents are no binary fractions: amounts that make up the limit on paper may add up to a hair less.
-  used_share += 1e-12;
+  used_share += share_tolerance;
   if (used_share >= 1.0) return BudgetStatus::Exhausted;
   if (used_share >= 0.9) return BudgetStatus::Critical;
   return used_share >= 0.7 ? BudgetStatus::Warning : BudgetStatus::Healthy;

@@ -27,6 +27,8 @@ constexpr const char* verdict_on(BudgetStatus status) {
   return status == BudgetStatus::Warning ? "Achtung" : base::enums::row_of(status).label;
 }
 
+// Cents are no binary fractions: amounts that make up the limit on paper may add up to a hair less.
+inline constexpr double share_tolerance = 1e-12;
 // It changes at 70, 90 and 100 % used.
 BudgetStatus status_at(double used_share);
 

@@ -118,7 +118,8 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
     INSERT INTO wound_records VALUES (1, 1, 'Ulcus', 'Ferse', '2020-01-01 08:00:00'),
       (2, 1, 'Ulcus', 'Ferse', '2020-06-01 12:00:00'), (3, 1, 'Ulcus', 'Knie', '2020-06-01 11:59:59');
     CREATE TABLE budgets (patient_id, billing_category, period_start, limit_amount REAL, used_amount REAL);
-    INSERT INTO budgets VALUES (1, 'SGB XI', '2025-01-01', 500, 450), (1, 'SGB V', '2025-01-01', 500, 500),
+    INSERT INTO budgets VALUES (1, 'SGB XI', '2025-01-01', 500, 449.9 + 0.03 + 0.07),
+      (1, 'SGB V', '2025-01-01', 500, 499.9 + 0.03 + 0.07),
       (2, 'SGB XI', '2025-01-01', 500, 449), (2, 'SGB V', '2025-01-01', 0, 10);
     CREATE TABLE patient_absences (id INTEGER PRIMARY KEY, patient_id, to_date);
     INSERT INTO patient_absences VALUES (1, 2, date('now', '+3 day')), (2, 2, date('now', '+5 day')),

@@ -7,6 +7,7 @@
 
 #include "db/task_db.h"
 #include "db/with_store.h"
+#include "models/budget.h"
 
 namespace business::task_rules {
 namespace {
@@ -75,17 +76,20 @@ class Run {
   }
 
   void budgets_exhausted() {
-    suggest("budgets", R"(SELECT patient_id, billing_category, period_start, limit_amount, used_amount FROM budgets
-        WHERE limit_amount > 0 AND used_amount / limit_amount >= 0.9)",
-            [&](Row row) -> Task {
-              const double limit = row.amount(3), used = row.amount(4);
-              return {.patient_id = row.id(0),
-                      .title = fmt::format("Budget {}: {:.0f} % verbraucht", row.text(1), used / limit * 100),
-                      .description =
-                          fmt::format("{:.2f} € von {:.2f} € aufgebraucht (Zeitraum ab {})", used, limit, row.text(2)),
-                      .priority = used / limit >= 1 ? high : normal,
-                      .source_key = fmt::format("budget:{}:{}:{}", row.id(0), row.text(1), row.text(2))};
-            });
+    using namespace models::budget;
+    suggest(
+        "budgets", R"(SELECT patient_id, billing_category, period_start, limit_amount, used_amount FROM budgets
+        WHERE limit_amount > 0 AND used_amount / limit_amount + ?1 >= 0.9)",
+        [&](Row row) -> Task {
+          const double limit = row.amount(3), used = row.amount(4);
+          return {.patient_id = row.id(0),
+                  .title = fmt::format("Budget {}: {:.0f} % verbraucht", row.text(1), used / limit * 100),
+                  .description =
+                      fmt::format("{:.2f} € von {:.2f} € aufgebraucht (Zeitraum ab {})", used, limit, row.text(2)),
+                  .priority = status_at(used / limit) == BudgetStatus::Exhausted ? high : normal,
+                  .source_key = fmt::format("budget:{}:{}:{}", row.id(0), row.text(1), row.text(2))};
+        },
+        share_tolerance);
   }
 
   void absences_ending() {
