@@ -72,6 +72,21 @@ TEST_F(PrescriptionsPage, WarnsCountsSearchesPrintsAndDeletes) {
   EXPECT_FALSE(shows("Alle Verordnungen sind aktuell."));
 }
 
+TEST_F(PrescriptionsPage, CountingKeepsTheSearch) {
+  add({.patient_id = 1, .quantity_approved = 10}, 1);
+  add({.patient_id = 2, .doctor_name = "Dr. Sommer", .quantity_approved = 10}, 2);
+  open("prescriptions");
+  type("Suche (Patient, ICD-10, Arzt)", "sommer");
+  click("Suchen");
+  type("Suche (Patient, ICD-10, Arzt)", "zeder");
+  click("+");
+  click("+");
+  EXPECT_EQ(stored("group_concat(patient_id || ':' || quantity_used)"), "1:0,2:2");
+  click("Alle");
+  click("+");
+  EXPECT_TRUE(shows("1/10") && shows("2/10"));
+}
+
 TEST_F(PrescriptionsPage, TheFormKeepsItsInputUntilItIsStoredAndAnUnknownTypeAfterwards) {
   open("prescriptions");
   click("Neu");

@@ -76,6 +76,7 @@ class PrescriptionsPage : public Page {
  private:
   // The register of a few years takes too long for the main thread.
   void refresh_prescription_list(const std::string& search, std::int64_t changed = 0) {
+    searched_ = search;
     reading_.run(
         *this, [search] { return business::prescriptions::read_register(search, base::dates::today()); },
         on(&PrescriptionsPage::show_register, changed));
@@ -132,7 +133,8 @@ class PrescriptionsPage : public Page {
 
   void count(int delta, const Line& line) {
     status_.report(with_store(&PrescriptionDb::increment_usage, line.id, delta), {}, "Nicht gezählt: ");
-    show_changed(line.id);
+    // The same rows stay, or a second click would count for somebody else.
+    refresh_prescription_list(searched_, line.id);
   }
 
   void export_pdf() {
@@ -177,6 +179,7 @@ class PrescriptionsPage : public Page {
   Button scan_{"Rezept scannen", on(&PrescriptionsPage::begin_scan)};
   StatusLine overdue_, expiring_, status_;
   RecordList<Line> list_;
+  std::string searched_;  // what the list was found by, whatever has been typed since
   background::Latest reading_;
 };
 
