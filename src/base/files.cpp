@@ -93,7 +93,7 @@ Result<> write_with(const std::filesystem::path& file, const Step& fill, Access 
 }
 
 Result<std::filesystem::path> write_stamped(const std::filesystem::path& before, std::string_view after,
-                                            const Step& fill) {
+                                            const Step& fill, Access access) {
   dates::DateTime time = dates::now();
   std::filesystem::path file;
   const auto take_free_name = [&](const std::filesystem::path& draft) -> Result<> {
@@ -103,7 +103,7 @@ Result<std::filesystem::path> write_stamped(const std::filesystem::path& before,
       if (errno != EEXIST) return system_failure();
     }
   };
-  return write_draft(before, fill, take_free_name, Access::ordinary).map([&] { return file; });
+  return write_draft(before, fill, take_free_name, access).map([&] { return file; });
 }
 
 Result<> append(const std::filesystem::path& draft, std::string_view bytes) {

@@ -26,7 +26,8 @@ Result<> write_with(const std::filesystem::path& file,
 // The same for a file that must replace no other: it is called `before`, the time as "20260312_143005", `after`, and
 // takes the next second that is free. Its path.
 Result<std::filesystem::path> write_stamped(const std::filesystem::path& before, std::string_view after,
-                                            const std::function<Result<>(const std::filesystem::path& draft)>& fill);
+                                            const std::function<Result<>(const std::filesystem::path& draft)>& fill,
+                                            Access access = Access::ordinary);
 // Adds to a draft.
 Result<> append(const std::filesystem::path& draft, std::string_view bytes);
 // Drafts that a killed program left in the folder, an hour ago or earlier.

@@ -155,6 +155,23 @@ TEST_F(Dta, PrivateKeyIsWrittenForItsOwnerAndOnlyWhenStored) {
   EXPECT_TRUE(payer_keys::export_public_key(1).log.starts_with("Fehler beim Export: "));
 }
 
+TEST_F(Dta, ANewKeyPairKeepsEveryEarlierPrivateKey) {
+  add_payer("Kasse Nord", "2");
+  ASSERT_TRUE(payer_keys::generate(1).log.starts_with("Schlüsselpaar generiert"));
+  const std::string said = "Bisheriger privater Schlüssel aufbewahrt: ";
+  std::vector<std::pair<std::string, std::string>> copies;
+  for (int round = 0; round < 2; ++round) {
+    const std::string before = take(base::files::read("DTA_private_key_payer_1.pem"));
+    const std::string log = payer_keys::generate(1).log;
+    ASSERT_TRUE(log.starts_with(said + "DTA_private_key_payer_1_2")) << log;
+    copies.emplace_back(log.substr(said.size(), log.find('\n') - said.size()), before);
+  }
+  for (const auto& [file, key] : copies) {
+    EXPECT_EQ(base::files::read(file), key);
+    EXPECT_EQ(fs::status(file).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+  }
+}
+
 TEST_F(Dta, KeysAreReplacedAndDeletedWhollyOrNotAtAll) {
   add_payer("Kasse", "1");
   add_payer("Ohne", "2");

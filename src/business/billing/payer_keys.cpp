@@ -57,6 +57,17 @@ Notice active_key(const DTAKeysDb& keys, std::int64_t payer_id) {
                       base::dates::shown(key->created_at), beginning)};
 }
 
+// A private key is the only means to open what was encrypted for it. The line for the log, if there was one to keep.
+Result<std::string> keep_copy_of(const std::filesystem::path& file) {
+  return db::attempt([&]() -> std::string {
+    if (!std::filesystem::is_regular_file(file)) return "";
+    const std::string pem = take(base::files::read(file));
+    const auto fill = [&](const std::filesystem::path& draft) { return base::files::append(draft, pem); };
+    const auto copy = take(base::files::write_stamped(file.stem() += "_", ".pem", fill, base::files::Access::secret));
+    return fmt::format("Bisheriger privater Schlüssel aufbewahrt: {}\n", copy.string());
+  });
+}
+
 }  // namespace
 
 Result<Notice> describe(std::optional<std::int64_t> payer_id) {
@@ -69,12 +80,15 @@ Result<Notice> describe(std::optional<std::int64_t> payer_id) {
 Outcome generate(std::int64_t payer_id) {
   const auto pair = dta::generate_keypair();
   if (!pair) return failed("Fehler bei Generierung", pair.error());
+  const std::string file = fmt::format("DTA_private_key_payer_{}.pem", payer_id);
+  const auto kept = keep_copy_of(file);
+  if (!kept)
+    return failed("Der bisherige private Schlüssel ließ sich nicht aufbewahren und bleibt gültig", kept.error());
   const auto stored =
       store({.payer_id = payer_id, .public_key_pem = pair->public_pem, .notes = "Generiert von Kestrowandelin DTA-UI"});
-  if (!stored) return failed("Fehler beim Speichern", stored.error());
+  if (!stored) return failed(*kept + "Fehler beim Speichern", stored.error());
 
-  const std::string log = "Schlüsselpaar generiert und gespeichert.\n";
-  const std::string file = fmt::format("DTA_private_key_payer_{}.pem", payer_id);
+  const std::string log = *kept + "Schlüsselpaar generiert und gespeichert.\n";
   if (const auto written = base::files::write(file, pair->private_pem, base::files::Access::secret); !written)
     return failed(log + "Privaten Schlüssel konnte nicht gespeichert werden", written.error());
   return {fmt::format("{}Privater Schlüssel gespeichert: {}\nBEWAHREN SIE DIESEN SCHLÜSSEL SICHER AUF!\n", log, file),
