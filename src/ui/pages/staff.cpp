@@ -12,9 +12,9 @@ namespace {
 
 using namespace kit;
 using db::staff_db::StaffDb;
+using models::person::listed_name;
 using models::staff::StaffMember;
 using models::staff::StaffRow;
-using models::person::listed_name;
 
 constexpr std::pair<const char*, std::string StaffMember::*> details[] = {
     {"Vorname:", &StaffMember::first_name},

@@ -1,7 +1,5 @@
 #include "ui/shell/login/account_window.h"
 
-#include <fmt/format.h>
-
 #include "base/text.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
@@ -13,8 +11,8 @@
 #include "ui/look/theme.h"
 #include "ui/shared/view_profiles.h"
 
+using namespace ui::kit;
 using models::user::User;
-using ui::kit::icon_color;
 
 namespace ui::login {
 namespace {
@@ -22,6 +20,18 @@ namespace {
 constexpr char stethoscope[] =
     R"(<g fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">)"
     R"(<path d="M6 3H4v6a5 5 0 0 0 10 0V3h-2M9 14v2a5 5 0 0 0 10 0v-3"/><circle cx="19" cy="11" r="2"/></g>)";
+
+Gtk::ListBoxRow& add_row(Gtk::ListBox& list, int height, const Items& items) {
+  Gtk::Box& content = row(items);
+  content.set_margin_start(static_cast<int>(Gap::normal));
+  content.set_margin_end(static_cast<int>(Gap::normal));
+  content.set_can_target(false);  // a text that can be selected would swallow the row's click
+  auto& added = *Gtk::make_managed<Gtk::ListBoxRow>();
+  added.set_size_request(-1, height);
+  added.set_child(content);
+  list.append(added);
+  return added;
+}
 
 }  // namespace
 
@@ -45,86 +55,43 @@ void AccountWindow::build(const std::string& button_icon) {
   set_resizable(false);
   add_css_class("login-window");
 
-  auto& header = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 10);
-  header.set_halign(Gtk::Align::CENTER);
-  header.append(*icons::icon(icons::svg(stethoscope), 30, icon_color));
-  header.append(*markup_label("<span size='x-large' weight='bold'>KESTROWANDELIN</span>"));
-  introduction_.set_halign(Gtk::Align::CENTER);
-  introduction_.set_wrap();
-  auto& line = *Gtk::make_managed<Gtk::Separator>();
-  line.set_margin_bottom(8);
+  Gtk::Box& header = row({icons::icon(icons::svg(stethoscope), 30, icon_color),
+                          text(rich("<span size='x-large' weight='bold'>KESTROWANDELIN</span>"))});
 
   keyboard::leave_by_tab(accounts_);
-  accounts_.set_margin_start(8);
-  accounts_.set_margin_end(8);
   place_of_accounts_.set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
   place_of_accounts_.set_min_content_height(200);
   place_of_accounts_.set_vexpand();
   place_of_accounts_.set_child(accounts_);
 
-  auto& status = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 6);
-  status.set_halign(Gtk::Align::CENTER);
+  Gtk::Box& status = row({status_image_, status_label_});
   status.set_size_request(-1, 34);  // two lines, so that nothing moves when a text needs them
-  status_label_.set_wrap();
   status_label_.set_natural_wrap_mode(Gtk::NaturalWrapMode::NONE);
   status_label_.set_max_width_chars(52);
-  status.append(status_image_);
-  status.append(status_label_);
 
   enter_button_.set_child(*icons::icon_label(button_icon, 16, icon_color, "Anmelden"));
-  enter_button_.set_halign(Gtk::Align::CENTER);
   enter_button_.add_css_class("dark-btn");
   enter_button_.set_sensitive(false);
 
   column_.set_expand();
-  column_.append(header);
-  column_.append(introduction_);
-  column_.append(line);
-  column_.append(place_of_accounts_);
-  column_.append(status);
-  column_.append(enter_button_);
+  append_to(column_, {centered(header), centered(introduction_), separator(), place_of_accounts_, centered(status),
+                      centered(enter_button_)});
 
   profile_frame_.set_label("Startprofil");
   profile_frame_.get_label_widget()->set_margin_start(10);  // above the names of the profiles
   profile_frame_.set_child(*profile_.panel);
-  auto& right = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL);
-  right.append(profile_frame_);
-  auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 12);
-  content.set_margin(16);
-  content.append(column_);
-  content.append(right);
+  Gtk::Box& content = row({column_, column({profile_frame_})}, Gap::wide);
+  content.set_margin(static_cast<int>(Gap::wide));
   set_child(content);
 }
 
 void AccountWindow::add_account(const Row& shown) {
-  auto& texts = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::VERTICAL);
-  for (const std::string& markup : {shown.name, shown.below}) {
-    Gtk::Label* label = markup_label(markup);
-    label->set_halign(Gtk::Align::START);
-    label->set_ellipsize(Pango::EllipsizeMode::END);
-    texts.append(*label);
-  }
+  Gtk::Box& texts = column({text(shown.name).one_line(), text(shown.below).one_line()}, Gap::none);
   texts.set_valign(Gtk::Align::CENTER);
-  Gtk::Image* picture = icons::icon(drawings::person, 22, shown.icon_color);
-  picture->set_valign(Gtk::Align::CENTER);
-  shown.sign.set_halign(Gtk::Align::END);
-  shown.sign.set_valign(Gtk::Align::CENTER);
-  shown.sign.set_hexpand();
-
-  auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 8);
-  content.set_margin_start(8);
-  content.set_margin_end(8);
-  content.set_margin_top(4);
-  content.set_margin_bottom(4);
-  content.append(*picture);
-  content.append(texts);
-  content.append(shown.sign);
-  auto& row = *Gtk::make_managed<Gtk::ListBoxRow>();
-  row.set_size_request(-1, 48);
-  row.set_child(content);
-  accounts_.append(row);
+  Gtk::ListBoxRow& added =
+      add_row(accounts_, 48, {icons::icon(drawings::person, 22, shown.icon_color), wide(texts), shown.sign});
   // The keyboard begins at the first account. Left to itself, GTK would also select it, and so log it in.
-  if (row.get_index() == 0) set_focus(row);
+  if (added.get_index() == 0) set_focus(added);
 }
 
 const User* AccountWindow::user_of(const Gtk::ListBoxRow* row) const {
@@ -132,8 +99,8 @@ const User* AccountWindow::user_of(const Gtk::ListBoxRow* row) const {
   return place < users_.size() ? &users_[place] : nullptr;
 }
 
-void AccountWindow::show_status(const std::string& icon, const std::string& color, const std::string& markup) {
-  login::show_status(status_image_, status_label_, icon, color, markup);
+void AccountWindow::show_status(const std::string& icon, const Text& text) {
+  login::show_status(status_image_, status_label_, icon, text);
 }
 
 void AccountWindow::allow_input(bool allowed) {
@@ -168,19 +135,9 @@ StartProfile create_start_profile_panel() {
   auto* panel = Gtk::make_managed<Gtk::ListBox>();
   panel->set_margin(4);
   keyboard::leave_by_tab(*panel);
-  const auto add = [&](const std::string& label, Gtk::Widget* icon) {
-    auto& content = *Gtk::make_managed<Gtk::Box>(Gtk::Orientation::HORIZONTAL, 6);
-    content.set_margin_start(6);
-    content.set_margin_end(6);
-    if (icon) content.append(*icon);
-    content.append(*Gtk::make_managed<Gtk::Label>(label));
-    auto& row = *Gtk::make_managed<Gtk::ListBoxRow>();
-    row.set_size_request(-1, 32);
-    row.set_child(content);
-    panel->append(row);
-  };
-  add("Standard", nullptr);
-  for (const auto& profile : view_profiles::all()) add(profile.label, icons::icon(profile.icon, 16, profile.color));
+  add_row(*panel, 32, {text("Standard").one_line()});
+  for (const auto& profile : view_profiles::all())
+    add_row(*panel, 32, {icons::icon(profile.icon, 16, profile.color), text(profile.label).one_line()});
   panel->select_row(*panel->get_row_at_index(0));
 
   const auto chosen = std::make_shared<std::optional<std::string>>();
@@ -192,29 +149,20 @@ StartProfile create_start_profile_panel() {
   return {panel, chosen};
 }
 
-void show_status(Gtk::Image& image, Gtk::Label& label, const std::string& icon, const std::string& color,
-                 const std::string& markup) {
+void show_status(Gtk::Image& image, Label& label, const std::string& icon, const Text& text) {
   if (icon.empty())
     image.clear();
   else
     image.set(icons::icon_texture(icon, 16, theme::legible(icon_color)));
-  label.set_markup(fmt::format("<span color='{}'>{}</span>", theme::legible(color), markup));
+  label.set(text);
 }
 
-std::string small_print(const std::string& markup) {
-  return fmt::format("<span size='small' color='{}'>{}</span>", theme::legible("gray"), markup);
-}
+Text small_print(const Text& text) { return small(colored("gray", text)); }
 
 std::string role_names(const User& user) {
   std::vector<std::string> names;
   for (const auto& role : user.roles) names.push_back(role.display_name);
-  return markup::escaped(base::text::join(names, ", "));
-}
-
-Gtk::Label* markup_label(const std::string& markup) {
-  auto* label = Gtk::make_managed<Gtk::Label>();
-  label->set_markup(markup);
-  return label;
+  return base::text::join(names, ", ");
 }
 
 }  // namespace ui::login

@@ -10,16 +10,16 @@
 
 namespace ui::login {
 
-// What a login says: an icon, or an empty text for none, and markup in a colour.
-void show_status(Gtk::Image& image, Gtk::Label& label, const std::string& icon, const std::string& color,
-                 const std::string& markup);
+// What a login says: an icon, or an empty text for none, and a text.
+void show_status(Gtk::Image& image, kit::Label& label, const std::string& icon, const kit::Text& text);
 
 // What both windows have: the accounts that may be used, the start profile, and the way into the main window.
 class AccountWindow : public Gtk::ApplicationWindow {
  protected:
   struct Row {
-    std::string icon_color, name, below;  // the texts are markup
-    Gtk::Widget& sign;                    // at the end
+    std::string icon_color;
+    kit::Text name, below;
+    Gtk::Widget& sign;  // at the end
   };
 
   AccountWindow(const Glib::RefPtr<Gtk::Application>& app, const app_state::AppState& state, sigc::slot<void()> entered,
@@ -27,7 +27,7 @@ class AccountWindow : public Gtk::ApplicationWindow {
 
   void add_account(const Row& shown);
   const models::user::User* user_of(const Gtk::ListBoxRow* row) const;
-  void show_status(const std::string& icon, const std::string& color, const std::string& markup);
+  void show_status(const std::string& icon, const kit::Text& text);
   virtual void allow_input(bool allowed);
 
   // The user is the current one from now on; a moment later this window makes room for the main window.
@@ -36,12 +36,12 @@ class AccountWindow : public Gtk::ApplicationWindow {
   void stay_out();
 
   std::vector<models::user::User> users_;
-  Gtk::Box column_{Gtk::Orientation::VERTICAL, 10};
-  Gtk::Label introduction_;
+  Gtk::Box& column_ = kit::column({});
+  kit::Label introduction_;
   Gtk::ScrolledWindow place_of_accounts_;
   Gtk::ListBox accounts_;
   Gtk::Image status_image_;
-  Gtk::Label status_label_;
+  kit::Label status_label_;
   Gtk::Button enter_button_;
 
  private:
@@ -56,8 +56,7 @@ class AccountWindow : public Gtk::ApplicationWindow {
 };
 
 // A remark beside or below something else.
-std::string small_print(const std::string& markup);
+kit::Text small_print(const kit::Text& text);
 std::string role_names(const models::user::User& user);
-Gtk::Label* markup_label(const std::string& markup);
 
 }  // namespace ui::login

@@ -7,6 +7,7 @@
 #include <gtkmm.h>
 
 #include "app_state.h"
+#include "ui/kit/layout.h"
 
 // The windows in which a person says who they are, before the main window opens.
 namespace ui::login {
@@ -27,6 +28,6 @@ StartProfile create_start_profile_panel();
 // Asks for the second factor where the operator's service demands one, and says whether the login may go on. A service
 // that cannot be reached or cannot answer keeps nobody from their work.
 void enforce_2fa_at_login(Gtk::Window& window, const models::user::User& user, Gtk::Image& status_image,
-                          Gtk::Label& status_label, sigc::slot<void(bool)> decided);
+                          kit::Label& status_label, sigc::slot<void(bool)> decided);
 
 }  // namespace ui::login

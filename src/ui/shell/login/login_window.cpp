@@ -14,6 +14,7 @@
 #include "ui/shared/twofa.h"
 #include "ui/shell/login/account_window.h"
 
+using namespace ui::kit;
 using app_state::AppState;
 using models::user::User;
 using syncing::twofa::TwoFaClient;
@@ -58,16 +59,14 @@ LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppSta
                                  "#ba68c8", "#aed581", "#4dd0e1", "#e57373"};
   for (const User& user : users_)
     add_account({.icon_color = colors[static_cast<std::size_t>(user.id & 7)],
-                 .name = markup::escaped(user.display_name),
+                 .name = user.display_name,
                  .below = small_print(role_names(user)),
                  .sign = *icons::icon(drawings::padlock(user.password_hash.has_value()), 16, "#9aa0a8")});
 
   password_.property_placeholder_text() = "Passwort (falls vorhanden)";
-  password_.set_margin_start(8);
-  password_.set_margin_end(8);
   password_.set_visible(false);
   column_.insert_child_after(password_, place_of_accounts_);
-  show_status("", "gray", "Wählen Sie einen Benutzer");
+  show_status("", colored("gray", "Wählen Sie einen Benutzer"));
 
   accounts_.signal_row_selected().connect(sigc::mem_fun(*this, &LoginWindow::select));
   accounts_.signal_row_activated().connect([this](Gtk::ListBoxRow*) { password_.grab_focus(); });
@@ -97,14 +96,18 @@ void LoginWindow::select(Gtk::ListBoxRow* row) {
 void LoginWindow::greet_without_password() {
   const bool administrator = business::auth::is_admin(*selected_);
   enter_button_.set_sensitive();
-  show_status(warning_icon, "orange",
-              "<b>Kein Passwort:</b> " + markup::escaped(selected_->display_name) +
+  show_status(
+      warning_icon,
+      colored("orange",
+              bold("Kein Passwort:") + " " + selected_->display_name +
                   (administrator ? " ist Administrator ohne Passwort – setzen Sie ein Passwort nach dem Anmelden!"
-                                 : " hat kein Passwort gesetzt"));
+                                 : " hat kein Passwort gesetzt")));
   log_in_as(*selected_, administrator ? 2200 : 1200);
 }
 
-void LoginWindow::ask_for_password() { show_status(drawings::padlock(true), "orange", "Passwort erforderlich"); }
+void LoginWindow::ask_for_password() {
+  show_status(drawings::padlock(true), colored("orange", "Passwort erforderlich"));
+}
 
 // An empty entry to type in, whatever the window says at the moment.
 void LoginWindow::ask_again() {
@@ -121,7 +124,7 @@ void LoginWindow::follow_typing() {
   if (empty)
     ask_for_password();
   else
-    show_status("", "blue", "Passwort eingegeben – Anmelden klicken");
+    show_status("", colored("blue", "Passwort eingegeben – Anmelden klicken"));
 }
 
 // The arrow keys go on through the accounts, although the entry has taken the keyboard.
@@ -147,7 +150,7 @@ void LoginWindow::log_in() {
   if (!selected_) return;
   stay_out();
   if (selected_->password_hash && !password_fits()) {
-    show_status(drawings::cross, "red", "Falsches Passwort!");
+    show_status(drawings::cross, colored("red", "Falsches Passwort!"));
     ask_again();
     return;
   }
@@ -162,7 +165,7 @@ void LoginWindow::finish_login(bool admitted) {
     ask_again();
     return;
   }
-  show_status(drawings::tick, "green", fmt::format("Willkommen, <b>{}</b>!", markup::escaped(selected_->display_name)));
+  show_status(drawings::tick, colored("green", rich("Willkommen, <b>{}</b>!", selected_->display_name)));
   log_in_as(*selected_, 400);
 }
 
@@ -191,25 +194,24 @@ void show_login(const Glib::RefPtr<Gtk::Application>& app, const AppState& state
   windows::open<LoginWindow>(app, state, std::move(entered));
 }
 
-void enforce_2fa_at_login(Gtk::Window& window, const User& user, Gtk::Image& status_image, Gtk::Label& status_label,
+void enforce_2fa_at_login(Gtk::Window& window, const User& user, Gtk::Image& status_image, Label& status_label,
                           sigc::slot<void(bool)> decided) {
   if (user.sync_token.value_or("").empty()) return decided(true);
   const TwoFaClient client(service_addresses::twofa(), user.username);
-  const auto show = [&status_image, &status_label](const std::string& icon, const std::string& color,
-                                                   const std::string& markup) {
-    show_status(status_image, status_label, icon, color, markup);
+  const auto show = [&status_image, &status_label](const std::string& icon, const Text& text) {
+    show_status(status_image, status_label, icon, text);
   };
   const auto finish = [show, decided](const base::Result<>& outcome) {
-    if (!outcome) show(drawings::cross, "red", "2FA nicht bestanden – Anmeldung abgebrochen");
+    if (!outcome) show(drawings::cross, colored("red", "2FA nicht bestanden – Anmeldung abgebrochen"));
     decided(outcome.has_value());
   };
   // The service may take its time; the person sees that something happens.
-  show("", "blue", "Anmeldung wird geprüft …");
+  show("", colored("blue", "Anmeldung wird geprüft …"));
   background::run(
       window, [client]() -> base::Result<std::optional<std::string>> { return demanded_factor(client); },
       [&window, client, show, finish, decided](const base::Result<std::optional<std::string>>& factor) {
         if (!factor || !*factor) return decided(true);
-        show(key_icon, "blue", fmt::format("{} – Code erforderlich", markup::escaped(**factor)));
+        show(key_icon, colored("blue", fmt::format("{} – Code erforderlich", **factor)));
         twofa::prompt_2fa_dialog(window, client, sigc::track_object(finish, window));
       });
 }

@@ -1,10 +1,8 @@
-#include <fmt/format.h>
-
 #include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
-#include "ui/look/theme.h"
 #include "ui/shell/login/account_window.h"
 
+using namespace ui::kit;
 using app_state::AppState;
 using models::user::User;
 
@@ -27,19 +25,14 @@ UserPicker::UserPicker(const Glib::RefPtr<Gtk::Application>& app, const AppState
   set_default_size(640, 480);
   for (const User& user : users_)
     add_account({.icon_color = "#9aa0a8",
-                 .name = fmt::format("<b>{}</b>  {}", markup::escaped(user.display_name),
-                                     small_print("(" + markup::escaped(user.username) + ")")),
+                 .name = rich("<b>{}</b>  {}", user.display_name, small_print("(" + user.username + ")")),
                  .below = small_print("Rolle: " + role_names(user)),
-                 .sign = *markup_label(
-                     fmt::format("<span color='{}' weight='bold' size='large'>→</span>", theme::legible("cyan")))});
+                 .sign = text(tag("cyan", rich("<big>→</big>")))});
 
-  Gtk::Label& hint = *markup_label(small_print(
+  Label& hint = text(small_print(
       "Sie können später in der Benutzerverwaltung (Admin) Passwörter einrichten, um die Anwendung zu schützen."));
-  hint.set_halign(Gtk::Align::CENTER);
-  hint.set_justify(Gtk::Justification::CENTER);
-  hint.set_wrap();
   hint.set_max_width_chars(60);
-  column_.insert_child_after(hint, introduction_);
+  column_.insert_child_after(centered(hint), introduction_);
 
   select(nullptr);
   accounts_.signal_row_selected().connect(sigc::mem_fun(*this, &UserPicker::select));
@@ -51,10 +44,10 @@ void UserPicker::select(Gtk::ListBoxRow* row) {
   const User* user = user_of(row);
   enter_button_.set_sensitive(user != nullptr);
   if (user)
-    show_status(drawings::tick, "green",
-                fmt::format("<b>{}</b> ausgewaehlt - klicken Sie auf Anmelden", markup::escaped(user->display_name)));
+    show_status(drawings::tick,
+                colored("green", rich("<b>{}</b> ausgewaehlt - klicken Sie auf Anmelden", user->display_name)));
   else
-    show_status("", "gray", "Bitte wählen Sie einen Benutzer");
+    show_status("", colored("gray", "Bitte wählen Sie einen Benutzer"));
 }
 
 void UserPicker::log_in(Gtk::ListBoxRow* row) {
