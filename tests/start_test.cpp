@@ -5,6 +5,7 @@
 #include "platform_utils.h"
 #include "support/data_folder.h"
 #include "support/shell.h"
+#include "support/stand_in.h"
 
 // The command line and the data folder, on the program itself.
 namespace {
@@ -97,9 +98,7 @@ TEST_F(Start, StoresFollowTheNamedDatabase) {
 }
 
 TEST_F(Start, OpensFilesThroughTheDesktopWithoutWaiting) {
-  std::ofstream(root + "/xdg-open") << "#!/bin/sh\nsleep 0.2\nprintf %s \"$1\" > \"" << root << "/opened\"\n";
-  std::filesystem::permissions(root + "/xdg-open", std::filesystem::perms::owner_all);
-  setenv("PATH", (root + ":" + getenv("PATH")).c_str(), 1);
+  support::stand_in(root + "/xdg-open", "sleep 0.2\nprintf %s \"$1\" > \"" + root + "/opened\"");
   const std::string file = root + "/Rechnung & Co; rm $(x).pdf";
   ASSERT_TRUE(platform_utils::open_in_system_app(file));
   EXPECT_FALSE(std::filesystem::exists(root + "/opened"));

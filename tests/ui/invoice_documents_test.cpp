@@ -4,6 +4,7 @@
 #include "db/invoice_db.h"
 #include "support/patients.h"
 #include "support/screen.h"
+#include "support/stand_in.h"
 
 using base::take;
 
@@ -19,9 +20,7 @@ TEST(InvoiceDocumentButtons, EachWritesItsFileAndHandsItToTheDesktop) {
                                                .period_start = first,
                                                .period_end = first + date::months(1)}));
   const std::filesystem::path folder = screen.folder.path(), opened = folder / "opened";
-  take(base::files::write(folder / "xdg-open", "#!/bin/sh\nprintf '%s\\n' \"$@\" >> " + opened.string() + "\n"));
-  std::filesystem::permissions(folder / "xdg-open", std::filesystem::perms::owner_all);
-  Glib::setenv("PATH", folder.string() + ":" + Glib::getenv("PATH"));
+  support::stand_in(folder / "xdg-open", "printf '%s\\n' \"$@\" >> " + opened.string());
 
   screen.open("billing");
   screen.click("Rechnungsbrief (PDF)");

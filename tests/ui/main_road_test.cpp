@@ -5,6 +5,7 @@
 #include "support/envelope.h"
 #include "support/pdf.h"
 #include "support/screen.h"
+#include "support/stand_in.h"
 #include "ui/shell/app_window.h"
 
 using base::take;
@@ -20,9 +21,7 @@ struct MainRoad : testing::Test {
     take(db::open_all_stores());
     Gtk::Settings::get_default()->property_gtk_enable_animations() = false;  // or two pages would be seen at once
     // A desktop without a viewer, so that none opens.
-    take(base::files::write("xdg-open", "#!/bin/sh\n"));
-    std::filesystem::permissions("xdg-open", std::filesystem::perms::owner_all);
-    Glib::setenv("PATH", screen.folder.path().string() + ":" + Glib::getenv("PATH"));
+    support::stand_in(screen.folder.path() / "xdg-open", "");
   }
 
   void log_in() {

@@ -5,6 +5,7 @@
 #include "support/http_server.h"
 #include "support/planning.h"
 #include "support/screen.h"
+#include "support/stand_in.h"
 #include "ui/kit/background.h"
 #include "ui/kit/page.h"
 
@@ -265,10 +266,7 @@ TEST_F(PlanningPages, RoutesAreScoredBesideTheWindowOnceThePageIsShown) {
 }
 
 TEST_F(PlanningPages, TheStreetMapIsNotStartedWithoutItsSandbox) {
-  const std::filesystem::path refusing = data_dir::folder() / "bwrap";
-  base::take(base::files::write(refusing, "#!/bin/sh\nexit 1\n"));
-  std::filesystem::permissions(refusing, std::filesystem::perms::owner_all);
-  setenv("PATH", (data_dir::folder().string() + ":" + getenv("PATH")).c_str(), 1);
+  support::stand_in(data_dir::folder() / "bwrap", "exit 1");
   open("route_optimization");
   finish_work();
   click("OSM Karte");
