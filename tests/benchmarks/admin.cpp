@@ -31,9 +31,8 @@ void fill(SQLite::Database& database) {
 
 // As a person starts it, with the window answering meanwhile.
 void press(support::Screen& screen, const char* page, const char* button) {
-  screen.state.navigate(page);
-  for (Gtk::Button* found : screen.all<Gtk::Button>())
-    if (found->get_label() == button) benchmark::held(button, [&] { g_signal_emit_by_name(found->gobj(), "clicked"); });
+  screen.open(page);
+  benchmark::press(page, button);
 }
 
 void measure(support::Screen& screen) {

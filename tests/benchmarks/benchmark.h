@@ -28,8 +28,10 @@ bool add(Area area);
 void time(const std::string& what, const std::function<void()>& job);
 
 // Does something in the window, waits for its workers and its picture, and prints the longest that the main thread was
-// held at a stretch. Nobody notices a tenth of a second.
+// held at a stretch, and when the next picture was painted. Nobody notices a tenth of a second.
 void held(const std::string& what, const std::function<void()>& work);
+// The same for the button with that text. Finding it is not what is measured.
+void press(const std::string& where, const std::string& text);
 
 // "WITH RECURSIVE numbers(n) AS (…) ", for an INSERT … SELECT … FROM numbers, with n from 0 to count - 1.
 std::string numbers(int count);

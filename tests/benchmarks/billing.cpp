@@ -77,11 +77,6 @@ void measure(support::Screen& screen) {
   screen.open("billing");
   screen.type("Monat (1-12)", fmt::to_string(static_cast<unsigned>(months_ago(1).month())));
   screen.type("Jahr", fmt::to_string(static_cast<int>(months_ago(1).year())));
-  const auto press = [&](const std::string& page, const std::string& label) {
-    const auto buttons = screen.all<Gtk::Button>();
-    Gtk::Button* button = *std::ranges::find(buttons, label, [](auto* one) { return one->get_label().raw(); });
-    held(page + ": " + label, [&] { g_signal_emit_by_name(button->gobj(), "clicked"); });
-  };
   screen.click("SGB XI");
   press("billing", "Neue Rechnung erstellen");
   screen.click("OK");

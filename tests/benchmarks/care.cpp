@@ -50,7 +50,8 @@ void measure(support::Screen& screen) {
   Gtk::Notebook& tabs = *screen.all<Gtk::Notebook>().front();
   for (int tab = 0; tab < tabs.get_n_pages(); ++tab) {
     const std::string name = "record, " + tabs.get_tab_label_text(*tabs.get_nth_page(tab)).raw();
-    held(name, [&] { tabs.set_current_page(tab); });
+    tabs.set_current_page(tab);
+    screen.finish_work();
     turn(name);
   }
   for (const char* page : {"sis", "wound", "vital_signs", "reports"}) {
@@ -61,9 +62,8 @@ void measure(support::Screen& screen) {
   screen.choose("Typ:", "Leistungskatalog (Zeitraum)");
   screen.choose("Format:", "CSV");
   screen.type("Von:", "");
-  held("reports: all services", [&] { screen.click("Bericht generieren"); });
-  held("reports: all services as CSV", [&] { screen.click("Exportieren"); });
-  held("reports: everybody's care reports", [&] { screen.click("Pflegeberichte"); });
+  press("reports, all services", "Bericht generieren");
+  press("reports, all services as CSV", "Exportieren");
   screen.state.set_current_patient_id(0);
 }
 

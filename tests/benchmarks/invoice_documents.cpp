@@ -22,11 +22,7 @@ void fill(SQLite::Database& database) {
 void measure(support::Screen& screen) {
   screen.open("billing");
   screen.click("Privat");
-  const auto buttons = screen.all<Gtk::Button>();
-  auto* all_pdfs =
-      *std::ranges::find(buttons, "Alle als PDF exportieren", [](auto* one) { return one->get_label().raw(); });
-  time("documents: 1,000 invoices as PDF, in all",
-       [&] { held("documents: 1,000 invoices as PDF", [&] { g_signal_emit_by_name(all_pdfs->gobj(), "clicked"); }); });
+  time("documents: 1,000 invoices as PDF", [] { press("documents", "Alle als PDF exportieren"); });
   screen.click("OK");
   time("documents: DATEV, 100,000 invoices", [] { business::invoice_documents::export_datev("SGB V"); });
 }

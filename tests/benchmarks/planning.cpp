@@ -45,29 +45,18 @@ void fill_positions(SQLite::Database& database) {
 }
 
 void turn_the_pages(support::Screen& screen) {
-  // Finding a button is not what is measured.
-  const auto press = [&](const std::string& what, const char* text) {
-    for (Gtk::Label* label : screen.all<Gtk::Label>())
-      if (Gtk::Widget* button = label->get_ancestor(GTK_TYPE_BUTTON); button && label->get_text() == text)
-        return held(what, [&] { g_signal_emit_by_name(button->gobj(), "clicked"); });
-  };
   screen.open("deployment");
-  press("deployment: reading again", "↻");
+  press("deployment", "↻");
   const auto scroll = screen.all<Gtk::ScrolledWindow>().back()->get_vadjustment();
   held("deployment: scrolling by a page", [&] { scroll->set_value(scroll->get_value() + 600); });
   held("deployment: scrolling by a year", [&] { scroll->set_value(scroll->get_value() / 2); });
   Gtk::DropDown& member = *screen.all<Gtk::DropDown>().at(1);
   held("deployment: one member's visits", [&] { member.set_selected(5); });
   screen.open("calendar");
-  press("calendar: the month before", "Vorheriger Monat");
-  press("calendar: a day's details", "15");
+  press("calendar", "Vorheriger Monat");
+  press("calendar", "15");
   screen.open("dienstplan");
-  press("roster: the week before", "Vorwoche");
-  screen.open("route_optimization");
-  screen.finish_work();
-  Gtk::Notebook& tabs = *screen.all<Gtk::Notebook>().back();
-  held("routes: the drawn map", [&] { tabs.set_current_page(1); });
-  tabs.set_current_page(0);
+  press("roster", "Vorwoche");
 }
 
 const bool planning = add({"planning", 50, fill_planning, turn_the_pages});

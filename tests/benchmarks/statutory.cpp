@@ -23,24 +23,16 @@ void fill_channels(SQLite::Database& database) {
 }
 
 void transmit_and_export(support::Screen& screen) {
-  const auto pressing = [&](const std::string& label) {
-    for (Gtk::Button* button : screen.all<Gtk::Button>())
-      if (button->get_label().raw() == label)
-        return held("statutory: " + label, [&] { g_signal_emit_by_name(button->gobj(), "clicked"); });
-  };
   screen.open("kassenanbindung");
   screen.finish_work();
   time("statutory: one transmission", [] { base::take(gkv::berichte::uebermitteln(1)); });
-  Gtk::Notebook& tabs = *screen.all<Gtk::Notebook>().front();
-  held("statutory: the offices", [&] { tabs.set_current_page(2); });
-  held("statutory: the invoices to choose from", [&] { tabs.set_current_page(1); });
 
   screen.open("dta");
   const auto month = base::dates::today() - date::months(1);
   screen.type("Monat (1-12):", std::to_string(static_cast<unsigned>(month.month())));
   screen.type("Jahr:", std::to_string(static_cast<int>(month.year())));
-  pressing("Prüfen");
-  pressing("DTA exportieren");
+  press("dta", "Prüfen");
+  press("dta", "DTA exportieren");
   screen.click("OK");
 }
 

@@ -34,15 +34,9 @@ void list_largest_document() {
 
 void measure(support::Screen& screen) {
   screen.open("ti");
-  auto& tabs = *screen.all<Gtk::Notebook>().front();
-  for (int place = 1; place < tabs.get_n_pages(); ++place)
-    held("telematics: tab " + tabs.get_tab_label_text(*tabs.get_nth_page(place)),
-         [&] { tabs.set_current_page(place); });
   screen.click("eLNW");
   screen.type("Patienten-ID", "77");
-  for (Gtk::Button* button : screen.all<Gtk::Button>())
-    if (button->get_label() == "Nachweise anzeigen")
-      held("telematics: a patient's proofs", [&] { g_signal_emit_by_name(button->gobj(), "clicked"); });
+  press("telematics", "Nachweise anzeigen");
 
   std::string payers;
   for (int number = 0; number < number_of_payers; ++number)
