@@ -1,5 +1,9 @@
 #include "db/all_stores.h"
 
+#include <glib.h>
+
+#include <mutex>
+
 #include "db/absence_db.h"
 #include "db/administration_db.h"
 #include "db/approval_queue_db.h"
@@ -38,8 +42,16 @@
 
 namespace db {
 
-Result<> open_all_stores(const std::filesystem::path& file) {
+Result<> open_all_stores(const std::filesystem::path& database) {
   return attempt([&] {
+    // Each store would parse the whole schema anew, which took a third of the start. In SQLite's shared cache it lasts
+    // as long as one connection does. Those that share it do not wait for each other's locks, so they take turns.
+    static std::mutex turn;
+    const std::scoped_lock one_at_a_time(turn);
+    const std::unique_ptr<char, decltype(&g_free)> uri(g_filename_to_uri(database.c_str(), nullptr, nullptr), g_free);
+    const std::filesystem::path file = uri ? uri.get() + std::string("?cache=shared") : database.string();
+    const Connection keeps_schema = take(open_connection(file));
+
     take(patient_db::PatientDb::open(file));
     take(contact_db::ContactDb::open(file));
     take(absence_db::AbsenceDb::open(file));

@@ -47,7 +47,8 @@ constexpr char schema[] = R"(CREATE TABLE IF NOT EXISTS patients (
     required_qualifications TEXT NOT NULL DEFAULT '',
     created_at TEXT NOT NULL,
     updated_at TEXT NOT NULL
-);)";
+);
+CREATE INDEX IF NOT EXISTS idx_patients_name ON patients(last_name, id, first_name);)";
 
 // Columns that came later, in the order in which they came.
 constexpr const char* newer_columns[] = {"icd_10_codes TEXT",

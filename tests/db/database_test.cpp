@@ -106,6 +106,10 @@ TEST(Database, EveryStoreOpensOnAFreshAndOnAnExistingFile) {
   ASSERT_TRUE(db::open_all_stores());
   EXPECT_EQ(support::value(database, schema), first);
   EXPECT_FALSE(db::open_all_stores("/nowhere/at/all.db"));
+
+  const auto odd_name = folder.path() / "Büro #2 %41?mode=ro.db";
+  ASSERT_TRUE(db::open_all_stores(odd_name));
+  EXPECT_EQ(support::value(**db::open_connection(odd_name), schema), first);
 }
 
 TEST(Database, ForeignKeysHoldOnEveryConnection) {
