@@ -120,11 +120,21 @@ TEST(RouteSketch, WritesTheNamesOfOnePlaceBelowEachOther) {
   EXPECT_EQ(lines, (std::map<std::string, int>{{"Alt", 0}, {"Berg", 0}, {"Cord", 1}}));
 }
 
+TEST(WebMap, HoldsEachLegOnceAndTheLastStopOfEachPlace) {
+  const std::string page = business::osm_map::generate_osm_html_inner(
+      {Route{"A", {{52, 13, "a"}, {53, 13, "b"}, {52, 13, "c"}, {52, 13, "d"}}}, Route{"B", {{53, 13, "e"}}}});
+  EXPECT_NE(page.find(R"([{"name":"A","count":4,"legs":[[[52.0,13.0],[53.0,13.0]]],"stops":[)"
+                      R"({"label":"d","lat":52.0,"lon":13.0,"number":4,"patient_name":""}]},)"
+                      R"({"name":"B","count":1,"legs":[],"stops":[{"label":"e",)"),
+            std::string::npos);
+  EXPECT_NE(page.find(R"(START = {"lat":52.0,"lon":13.0};)"), std::string::npos);
+}
+
 TEST(WebMap, NoNameRunsAsScriptOrFillsAPlaceholder) {
   const std::string page =
       business::osm_map::generate_osm_html_inner({Route{"</script>", {{52.5, 13, "__COLORS__", "Ö"}}}});
-  EXPECT_NE(page.find(R"(ROUTE_DATA = [{"name":"\u003c/script>","stops":[{"label":"__COLORS__","lat":52.5,)"
-                      R"("lon":13.0,"patient_name":"Ö"}]}];)"),
+  EXPECT_NE(page.find(R"(ROUTE_DATA = [{"name":"\u003c/script>","count":1,"legs":[],"stops":[{"label":)"
+                      R"("__COLORS__","lat":52.5,"lon":13.0,"number":1,"patient_name":"Ö"}]}];)"),
             std::string::npos);
   EXPECT_NE(page.find(R"(COLORS = ["#E62020","#1A66CC",)"), std::string::npos);
 }

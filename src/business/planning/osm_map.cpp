@@ -1,6 +1,9 @@
 #include "business/planning/osm_map.h"
 
+#include <algorithm>
+#include <array>
 #include <map>
+#include <set>
 
 #include "base/json.h"
 #include "base/text.h"
@@ -10,6 +13,9 @@ namespace business::osm_map {
 namespace {
 
 using base::json::Json;
+using route_scoring::Route;
+using route_scoring::RouteMapStop;
+using Place = std::array<double, 2>;  // latitude and longitude
 
 constexpr std::string_view document = R"html(<!DOCTYPE html>
 <html lang="de">
@@ -39,6 +45,7 @@ body { font-family: 'Segoe UI',system-ui,sans-serif; }
 <div id="map"></div>
 <script>
 const ROUTE_DATA = __ROUTE_DATA__;
+const START = __START__;
 const COLORS = __COLORS__;
 
 const escaped = text => text.replace(/[&<>"']/g, sign => `&#${sign.charCodeAt(0)};`);
@@ -46,6 +53,9 @@ const colorOf = index => COLORS[index % COLORS.length];
 const placeOf = stop => [stop.lat, stop.lon];
 
 function showRoutes() {
+  const places = ROUTE_DATA.flatMap(route => route.stops.map(placeOf));
+  // For zooming smoothly, every marker gets a layer of its own. Thousands of layers take seconds and half a gigabyte.
+  if (places.length > 500) L.Browser.any3d = false;
   const map = L.map('map', {zoomControl: true, attributionControl: true});
   L.tileLayer(__TILES__, {
     maxZoom: 19, attribution: '&copy; <a href="https://www.openstreetmap.org/copyright">OpenStreetMap</a>'
@@ -54,27 +64,16 @@ function showRoutes() {
     html, className: '', iconSize: [size, size], iconAnchor: [size / 2, size / 2], popupAnchor: [0, -lift]
   })}).bindPopup(popup).addTo(map);
 
-  // Months of visits go the same ways again and again. Each leg is drawn once, and at each place the last marker.
-  const uppermost = new Map();
   ROUTE_DATA.forEach((route, index) => {
     const color = colorOf(index);
-    const legs = new Map();
-    route.stops.slice(1).forEach((stop, si) => {
-      const leg = [placeOf(route.stops[si]), placeOf(stop)];
-      legs.set(leg.map(String).sort().join(), leg);
-    });
-    if (legs.size > 0) L.polyline([...legs.values()], {color, weight: 4, opacity: 0.85}).addTo(map);
-    route.stops.forEach((stop, si) => uppermost.set(placeOf(stop).join(), {route, color, stop, number: si + 1}));
+    if (route.legs.length > 0) L.polyline(route.legs, {color, weight: 4, opacity: 0.85}).addTo(map);
+    for (const stop of route.stops)
+      mark(stop, `<div class="stop" style="background:${color}">${stop.number}</div>`, 22, 14,
+        `<b>${escaped(stop.label)}</b><br/>${escaped(stop.patient_name)}<br/>` +
+        `<span style="font-size:11px;color:#666">${escaped(route.name)} &middot; Stop #${stop.number}</span>`);
   });
-  for (const {route, color, stop, number} of uppermost.values()) {
-    mark(stop, `<div class="stop" style="background:${color}">${number}</div>`, 22, 14,
-      `<b>${escaped(stop.label)}</b><br/>${escaped(stop.patient_name)}<br/>` +
-      `<span style="font-size:11px;color:#666">${escaped(route.name)} &middot; Stop #${number}</span>`);
-  }
-  const first = ROUTE_DATA[0]?.stops[0];
-  if (first) mark(first, '<div class="start"></div>', 16, 10, '<b>Start (Dienstsitz)</b>');
+  if (START) mark(START, '<div class="start"></div>', 16, 10, '<b>Start (Dienstsitz)</b>');
 
-  const places = [...uppermost.values()].map(({stop}) => placeOf(stop));
   if (places.length > 0) map.fitBounds(L.latLngBounds(places).pad(0.15));
   else map.setView([51.1657, 10.4515], 6);
 
@@ -83,7 +82,7 @@ function showRoutes() {
     const box = L.DomUtil.create('div', 'legend');
     box.innerHTML = '<b>Routen</b><br/>' + ROUTE_DATA.map((route, index) =>
       `<div class="legend-item"><span class="legend-swatch" style="background:${colorOf(index)}"></span> ` +
-      `${escaped(route.name)} (${route.stops.length} Stopps)</div>`).join('');
+      `${escaped(route.name)} (${route.count} Stopps)</div>`).join('');
     L.DomEvent.disableScrollPropagation(box);
     return box;
   };
@@ -104,24 +103,47 @@ std::string for_script(const Json& value) {
   return written;
 }
 
-// Route by route: all of a large practice's stops as one JSON value would take hundreds of megabytes.
-std::string build_routes_json(const std::vector<route_scoring::Route>& routes) {
+Place place_of(const RouteMapStop& stop) { return {stop.lat, stop.lon}; }
+
+// Months of visits go the same ways again and again. A route has each of its legs once, and of the stops at one place
+// only the last of all, whose marker would cover the others.
+std::string build_routes_json(const std::vector<Route>& routes) {
+  std::map<Place, const RouteMapStop*> uppermost;
+  for (const Route& route : routes)
+    for (const RouteMapStop& stop : route.stops) uppermost[place_of(stop)] = &stop;
+
   std::vector<std::string> written;
-  for (const auto& route : routes) {
+  for (const Route& route : routes) {
+    std::set<std::array<Place, 2>> legs;
     Json stops = Json::array();
-    for (const auto& stop : route.stops)
-      stops.push_back(
-          {{"label", stop.label}, {"lat", stop.lat}, {"lon", stop.lon}, {"patient_name", stop.patient_name}});
-    written.push_back(for_script({{"name", route.name}, {"stops", std::move(stops)}}));
+    for (std::size_t index = 0; index < route.stops.size(); ++index) {
+      const RouteMapStop& stop = route.stops[index];
+      const Place here = place_of(stop), before = index > 0 ? place_of(route.stops[index - 1]) : here;
+      if (before != here) legs.insert({std::min(before, here), std::max(before, here)});
+      if (uppermost[here] != &stop) continue;
+      stops.push_back({{"label", stop.label},
+                       {"lat", stop.lat},
+                       {"lon", stop.lon},
+                       {"number", index + 1},
+                       {"patient_name", stop.patient_name}});
+    }
+    written.push_back(
+        for_script({{"name", route.name}, {"count", route.stops.size()}, {"legs", legs}, {"stops", std::move(stops)}}));
   }
   return "[" + base::text::join(written, ",") + "]";
 }
 
+Json start_of(const std::vector<Route>& routes) {
+  if (routes.empty() || routes[0].stops.empty()) return nullptr;
+  return {{"lat", routes[0].stops[0].lat}, {"lon", routes[0].stops[0].lon}};
+}
+
 }  // namespace
 
-std::string generate_osm_html_inner(const std::vector<route_scoring::Route>& routes) {
+std::string generate_osm_html_inner(const std::vector<Route>& routes) {
   const std::map<std::string_view, std::string> values = {
       {"ROUTE_DATA", build_routes_json(routes)},
+      {"START", for_script(start_of(routes))},
       {"COLORS", for_script({"#E62020", "#1A66CC", "#1AB333", "#CC8000", "#991A99", "#009999", "#B34D1A", "#E699B3",
                              "#666666", "#E6CC1A", "#1A80CC", "#B3CC33"})},
       {"LIBRARY", base::text::escape_xml(service_addresses::map_library())},

@@ -13,25 +13,27 @@ namespace {
 using namespace kit;
 using business::route_scoring::Route;
 using business::route_scoring::RouteScore;
-using Routes = std::shared_ptr<const std::vector<Route>>;
 
 struct Ranked : RouteScore {
   std::size_t rank = 0;
 };
 
+// What is shown of the routes. They themselves hold every visit, and are not kept.
 struct Calculation {
   std::vector<Ranked> ranking;
-  Routes routes;
+  std::vector<std::string> names;
   business::route_sketch::Sketch sketch;
+  std::string street_map;
   std::size_t estimated_addresses = 0;
 };
 
 Result<Calculation> calculate(const base::Progress& progress) {
   auto tours = take(business::route_scoring::score_all_routes(progress));
   Calculation result{.sketch = business::route_sketch::sketch_of(tours.routes),
+ .street_map = business::osm_map::generate_osm_html_inner(tours.routes),
                      .estimated_addresses = tours.estimated_addresses};
   for (const RouteScore& score : tours.scores) result.ranking.push_back({score, result.ranking.size() + 1});
-  result.routes = std::make_shared<const std::vector<Route>>(std::move(tours.routes));
+  for (const Route& route : tours.routes) result.names.push_back(route.name);
   return result;
 }
 
@@ -44,24 +46,22 @@ class EmbeddedOsmMap : public View {
     add({view_, failure_});
   }
 
-  void show_routes(Routes routes) {
-    waiting_ = std::move(routes);
+  void show_page(std::string html) {
+    waiting_ = std::move(html);
     if (get_mapped()) refill();
   }
 
   void refill() override {
-    if (!waiting_) return;
-    background::run(
-        *this,
-        [routes = std::exchange(waiting_, {})]() -> Result<std::string> {
-          if (!web_view::sandbox_starts()) return fail("Die Sandbox lässt sich nicht starten.");
-          return business::osm_map::generate_osm_html_inner(*routes);
-        },
-        on(&EmbeddedOsmMap::show_document));
+    if (!waiting_.empty()) background::run(*this, web_view::prepare, on(&EmbeddedOsmMap::show_waiting));
   }
 
  private:
-  void show_document(const Result<std::string>& html) { show_whether(html && view_.show_html(*html)); }
+  void show_waiting(const Result<>& prepared) {
+    if (waiting_.empty()) return;
+    const std::string html = std::exchange(waiting_, {});
+    if (prepared) view_.show_html(html);
+    show_whether(prepared.has_value());
+  }
 
   void show_whether(bool working) {
     view_.set_visible(working);
@@ -72,7 +72,7 @@ class EmbeddedOsmMap : public View {
   Label failure_{
       "Die eingebettete Karte konnte nicht geladen werden.\nBitte überprüfen Sie die Installation der "
       "benötigten Systembibliotheken (WebKitGTK 6.0 unter Linux, Microsoft Edge WebView2 unter Windows)."};
-  Routes waiting_;
+  std::string waiting_;
 };
 
 class RoutePage : public Page {
@@ -134,10 +134,10 @@ class RoutePage : public Page {
     table_.fill(std::move(result->ranking), "Keine Routendaten vorhanden.");
     map_.show_sketch(std::move(result->sketch));
     Text names;
-    for (std::size_t index = 0; const Route& route : *result->routes)
-      names += rich("<span foreground='{}'>●</span> {}    ", route_map::color_of(index++), route.name);
+    for (std::size_t index = 0; const std::string& name : result->names)
+      names += rich("<span foreground='{}'>●</span> {}    ", route_map::color_of(index++), name);
     legend_.set(names);
-    web_map_.show_routes(result->routes);
+    web_map_.show_page(std::move(result->street_map));
   }
 
   bool started_ = false;

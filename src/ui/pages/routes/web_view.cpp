@@ -54,8 +54,6 @@ gboolean decide(WebKitWebView*, WebKitPolicyDecision* decision, WebKitPolicyDeci
   return true;
 }
 
-}  // namespace
-
 // The two programs that the library needs for it, one inside the other, with the namespaces that it asks for.
 bool sandbox_starts() {
   gchar* output = nullptr;
@@ -68,6 +66,14 @@ bool sandbox_starts() {
   return ran && g_spawn_check_wait_status(status, nullptr);
 }
 
+}  // namespace
+
+base::Result<> prepare() {
+  if (!sandbox_starts()) return base::fail("Die Sandbox lässt sich nicht starten.");
+  if (!library().complete) return base::fail("WebKitGTK ist nicht installiert.");
+  return {};
+}
+
 WebView::~WebView() {
   if (!view_) return;
   g_signal_handlers_disconnect_by_data(view_, this);
@@ -76,11 +82,9 @@ WebView::~WebView() {
   g_object_unref(view_);
 }
 
-bool WebView::show_html(const std::string& html) {
-  if (!library().complete) return false;
+void WebView::show_html(const std::string& html) {
   if (!view_) create_webview();
   library().webkit_web_view_load_html(reinterpret_cast<WebKitWebView*>(view_), html.c_str(), nullptr);
-  return true;
 }
 
 // This version of the library always runs pages in its sandbox.

@@ -4,20 +4,22 @@
 
 #include <gtkmm.h>
 
+#include "base/result.h"
+
 namespace ui::web_view {
 
-// WebKitGTK ends the whole program where it cannot set up its sandbox, as on a system that forbids user namespaces. So
-// ask this before a page is shown. It tries one out and waits for it, which belongs on a worker.
-bool sandbox_starts();
+// Loads WebKitGTK, which is larger than all the rest of the program and which few people need, and tries out its
+// sandbox: where that cannot be set up, as on a system that forbids user namespaces, it would end the whole program.
+// Both take a while and belong on a worker.
+base::Result<> prepare();
 
-// A page in WebKitGTK. The library is loaded for the first page: it is larger than all the rest of the program, and few
-// people need it.
+// A page in WebKitGTK.
 class WebView : public Gtk::Box {
  public:
   ~WebView() override;
 
-  // False where the library is not installed.
-  bool show_html(const std::string& html);
+  // Only after `prepare` has succeeded.
+  void show_html(const std::string& html);
   // The process that draws the page has ended.
   sigc::signal<void()>& signal_failed() { return failed_; }
 
