@@ -103,9 +103,25 @@ TEST(Labels, AreSelectableOutsideButtons) {
   window.set_child(row({free, pressed}));
   window.present();
   screen.settle();
+  for (Gtk::Widget* pointed_at : {static_cast<Gtk::Widget*>(&free), pressed.get_child()})
+    pointed_at->set_state_flags(Gtk::StateFlags::PRELIGHT, false);
   EXPECT_TRUE(free.get_selectable());
   EXPECT_FALSE(free.get_can_focus()) << "Tab passes it by";
   EXPECT_FALSE(dynamic_cast<Gtk::Label*>(pressed.get_child())->get_selectable());
+}
+
+TEST(Output, ShowsALongReportWholeAndInOrder) {
+  support::Screen screen;
+  std::string report = "Hinweise";
+  for (int line = 0; line < 20'000; ++line) report += "\nPrüfung " + std::to_string(line);
+  Output output;
+  output.set("Ein früherer Bericht\n" + report);
+  output.set(report);
+  EXPECT_TRUE(screen.until([&] { return output.typed() == report; }));
+  output.set(report);
+  output.add_line("Ende");
+  screen.settle();
+  EXPECT_TRUE(output.typed() == report + "\nEnde");
 }
 
 TEST(TextTable, PutsTheColonIntoItsColumn) {

@@ -1,6 +1,9 @@
 #include "ui/kit/background.h"
 
+#include <malloc.h>
+
 #include <atomic>
+#include <chrono>
 #include <list>
 #include <thread>
 
@@ -78,7 +81,10 @@ void detail::start(Gtk::Widget& owner, const Busy& busy, std::function<void(cons
   job->thread = std::jthread([job, work = std::move(work)](const std::stop_token& program_ends) {
     base::http::end_requests_on(program_ends);
     const auto note = [job](std::size_t done, std::size_t total) { job->done = done, job->total = total; };
+    const auto start = std::chrono::steady_clock::now();
     work({note, job->unwanted.get_token()});
+    // Else the program keeps the most that a job ever needed. Short ones need little, and the window would feel it.
+    if (std::chrono::steady_clock::now() - start > std::chrono::seconds(1)) malloc_trim(0);
     // As urgent as a timer, or a busy one would keep the result waiting.
     Glib::signal_idle().connect_once([job] { conclude(job); }, Glib::PRIORITY_DEFAULT);
   });

@@ -143,7 +143,7 @@ NoteField::NoteField(int lines) {
   constexpr int line_height = 20;
   view_.set_wrap_mode(Gtk::WrapMode::WORD_CHAR);
   // To wrap a word of 100 kB takes Pango seconds or minutes, and what is being edited cannot be cut short: it scrolls.
-  view_.get_buffer()->signal_changed().connect(sigc::track_object(
+  watching_words_ = view_.get_buffer()->signal_changed().connect(sigc::track_object(
       [this] { view_.set_wrap_mode(has_endless_word(typed()) ? Gtk::WrapMode::NONE : Gtk::WrapMode::WORD_CHAR); },
       *this));
   view_.set_accepts_tab(false);
@@ -154,13 +154,30 @@ NoteField::NoteField(int lines) {
 std::string NoteField::trimmed() const { return std::string(base::text::trim(typed())); }
 
 Output::Output(int lines) : NoteField(lines) {
+  watching_words_.disconnect();  // what it shows has no endless words
   view().set_editable(false);
   view().set_cursor_visible(false);
   view().set_monospace();
   set_vexpand();
 }
 
+void Output::set(const std::string& text) {
+  NoteField::set("");
+  waiting_ = text;
+  if (show_more()) Glib::signal_idle().connect(sigc::mem_fun(*this, &Output::show_more));
+}
+
+// Some lines at a time: a report of megabytes would hold the window. Whether something is left.
+bool Output::show_more() {
+  const std::size_t end = waiting_.find('\n', 64'000);
+  const auto buffer = view().get_buffer();
+  buffer->insert(buffer->end(), markup::readable(std::string_view(waiting_).substr(0, end)));
+  waiting_.erase(0, end);
+  return !waiting_.empty();
+}
+
 void Output::add_line(const std::string& line) {
+  while (!waiting_.empty()) show_more();
   const auto buffer = view().get_buffer();
   buffer->insert(buffer->end(), (buffer->get_char_count() == 0 ? "" : "\n") + markup::readable(line));
   buffer->place_cursor(buffer->end());
@@ -244,16 +261,18 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
         label.set_width_chars(std::clamp(static_cast<int>(text.length()), usual_width(texts_), widest));
       },
       *this));
-  // GTK makes two hundred rows for the list, which most people never open. They stay empty until then.
-  const auto rows = get_factory();
-  set_list_factory(Gtk::SignalListItemFactory::create());
+  set_list_factory(get_factory());
   set_factory(narrow_text);
-  get_first_child()->signal_state_flags_changed().connect(sigc::track_object(
-      [this, rows](Gtk::StateFlags) {
-        const bool opened = (get_first_child()->get_state_flags() & Gtk::StateFlags::CHECKED) != Gtk::StateFlags();
-        if (opened && get_list_factory() != rows) set_list_factory(rows);
-      },
-      *this));
+  // GTK would make two hundred rows for the list, which most people never open. It has no entries until then.
+  if (auto* rows = dynamic_cast<Gtk::ListView*>(rows_in(*get_last_child()))) {
+    get_first_child()->signal_state_flags_changed().connect(sigc::track_object(
+        [this, rows, entries = rows->get_model()](Gtk::StateFlags) {
+          const bool opened = (get_first_child()->get_state_flags() & Gtk::StateFlags::CHECKED) != Gtk::StateFlags();
+          if (opened) rows->set_model(entries);
+        },
+        *this));
+    rows->set_model({});
+  }
 
   choose_by_keys(*this);
 
@@ -263,11 +282,11 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
   });
 }
 
-void ChoiceOfTexts::show_texts(const std::vector<std::string>& texts, std::size_t selected) {
+void ChoiceOfTexts::show_texts(std::vector<std::string> texts, std::size_t selected) {
   // A list that loses its rows while it closes does not take the keyboard when it opens again. A choice often refills
   // its page, so only a change may cost the rows.
   if (texts != texts_) {
-    texts_ = texts;
+    texts_ = std::move(texts);
     setting_ = true;
     list_portion(*this, texts_, 0);
     const auto go_on = [this] { return list_portion(*this, texts_, get_model()->get_n_items()); };

@@ -123,6 +123,9 @@ class NoteField : public Gtk::ScrolledWindow {
   std::string trimmed() const;
   Gtk::TextView& view() { return view_; }
 
+ protected:
+  sigc::connection watching_words_;
+
  private:
   Gtk::TextView view_;
 };
@@ -131,8 +134,13 @@ class NoteField : public Gtk::ScrolledWindow {
 class Output : public NoteField {
  public:
   explicit Output(int lines = 6);
-  void set(const std::string& text) { NoteField::set(markup::readable(text)); }
+  void set(const std::string& text);
   void add_line(const std::string& line);
+
+ private:
+  bool show_more();
+
+  std::string waiting_;
 };
 
 // A switch or a check box.
@@ -168,7 +176,8 @@ using Check = TwoStates<Gtk::CheckButton>;
 class ChoiceOfTexts : public Gtk::DropDown, public Named {
  protected:
   ChoiceOfTexts();
-  void show_texts(const std::vector<std::string>& texts, std::size_t selected);
+  const std::vector<std::string>& texts() const { return texts_; }
+  void show_texts(std::vector<std::string> texts, std::size_t selected);
   void select_place(std::size_t place);
 
   sigc::signal<void()> chosen_;
@@ -201,10 +210,15 @@ class Choice : public ChoiceOfTexts {
   // Other entries. The chosen value stays where it is among them; else it is the first.
   void offer(Choices<Value> choices) {
     const std::optional<Value> before = chosen();
-    choices_ = std::move(choices);
-    std::vector<std::string> texts;
-    for (const auto& choice : choices_) texts.push_back(choice.second);
-    show_texts(texts, before ? place_of(*before).value_or(0) : 0);
+    values_.clear();
+    values_.reserve(choices.size());
+    std::vector<std::string> offered;
+    offered.reserve(choices.size());
+    for (auto& [value, text] : choices) {
+      values_.push_back(std::move(value));
+      offered.push_back(std::move(text));
+    }
+    show_texts(std::move(offered), before ? place_of(*before).value_or(0) : 0);
   }
   // False, and nothing changes, where the value is not offered.
   bool select(const Value& value) {
@@ -215,16 +229,16 @@ class Choice : public ChoiceOfTexts {
   // For what is stored: it becomes a further entry where it is not offered, so that saving does not replace it.
   void select_stored(const Value& value, const std::string& text) {
     if (select(value)) return;
-    Choices<Value> more = choices_;
-    more.emplace_back(value, text);
-    offer(std::move(more));
-    select(value);
+    std::vector<std::string> more = texts();
+    more.push_back(text);
+    values_.push_back(value);
+    show_texts(std::move(more), values_.size() - 1);
   }
 
   // Nothing only where nothing is offered.
   std::optional<Value> chosen() const {
-    if (get_selected() >= choices_.size()) return std::nullopt;
-    return std::optional<Value>(std::in_place, choices_[get_selected()].first);
+    if (get_selected() >= values_.size()) return std::nullopt;
+    return std::optional<Value>(std::in_place, values_[get_selected()]);
   }
   base::Result<Value> value() const {
     if (const auto found = chosen()) return *found;
@@ -237,12 +251,12 @@ class Choice : public ChoiceOfTexts {
 
  private:
   std::optional<std::size_t> place_of(const Value& value) const {
-    const auto found = std::ranges::find(choices_, value, &Choices<Value>::value_type::first);
-    if (found == choices_.end()) return std::nullopt;
-    return static_cast<std::size_t>(found - choices_.begin());
+    const auto found = std::ranges::find(values_, value);
+    if (found == values_.end()) return std::nullopt;
+    return static_cast<std::size_t>(found - values_.begin());
   }
 
-  Choices<Value> choices_;
+  std::vector<Value> values_;
 };
 
 }  // namespace ui::kit

@@ -73,9 +73,15 @@ Label& Label::one_line(int characters) {
 
 void Label::on_map() {
   Gtk::Label::on_map();
-  // Only now is it known whether the label stands on a button.
-  if (!std::exchange(mapped_before_, true)) utils::mache_kopierbar(*this);
   if (dark_ != theme::is_dark()) paint();
+}
+
+// Only a pointer or a finger selects, and few labels ever meet one. To be ready for it would cost each of them more time
+// and memory than all the rest.
+void Label::on_state_flags_changed(Gtk::StateFlags before) {
+  Gtk::Label::on_state_flags_changed(before);
+  const bool touched = (get_state_flags() & (Gtk::StateFlags::PRELIGHT | Gtk::StateFlags::ACTIVE)) != Gtk::StateFlags();
+  if (touched && !std::exchange(touched_before_, true)) utils::mache_kopierbar(*this);
 }
 
 void Label::measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,

@@ -34,13 +34,14 @@ class Label : public Gtk::Label {
 
  private:
   void on_map() override;
+  void on_state_flags_changed(Gtk::StateFlags before) override;
   void measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,
                      int& natural_baseline) const override;
   void paint();
 
   Text text_;
   std::size_t most_characters_ = 10'000;
-  bool dark_ = false, mapped_before_ = false;
+  bool dark_ = false, touched_before_ = false;
 };
 
 Label& text(const Text& text);
