@@ -227,7 +227,8 @@ int main(int count, char** words) {
   measure_pages(screen.state, pages);
   for (const Area& area : areas())
     if (area.measure && wanted(area.name)) area.measure(screen);
-  fmt::print("{:56}{:8.0f} ms  ({})\n", "the main thread was held at most", longest_of_all.first, longest_of_all.second);
+  fmt::print("{:56}{:8.0f} ms  ({})\n", "the main thread was held at most", longest_of_all.first,
+             longest_of_all.second);
   // What was not found on the screen was not measured.
   return testing::Test::HasFailure() ? 1 : 0;
 }

@@ -107,9 +107,9 @@ TEST_F(BillingPages, WatchABudgetFromItsLimitToItsAlert) {
   tables.run("UPDATE budgets SET used_amount = 1400");
   EXPECT_TRUE(answers("Alarme generieren", "1 neue Benachrichtigungen generiert."));
   EXPECT_TRUE(comes_to_show("[CRT]"));
-  EXPECT_TRUE(screen.shows("ist kritisch (93.3% verbraucht)"));
+  EXPECT_TRUE(comes_to_show("ist kritisch (93.3% verbraucht)"));
   screen.click("Bestätigen");
-  EXPECT_TRUE(screen.shows("Alle Benachrichtigungen bestätigt."));
+  EXPECT_TRUE(comes_to_show("Alle Benachrichtigungen bestätigt."));
   screen.click("Prognose");
   EXPECT_TRUE(screen.shows("✓ SGB XI §39/§42"));
   screen.click("Schließen");

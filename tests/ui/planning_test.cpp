@@ -223,11 +223,14 @@ TEST_F(PlanningPages, TasksAreEnteredAndRemindersMade) {
   EXPECT_EQ(value("SELECT count(*) FROM tasks"), "1");
   type("Fällig (JJJJ-MM-TT)", "2020-02-28");
   click("Aufgabe anlegen");
+  finish_work();
   EXPECT_TRUE(shows("2 offene Aufgabe(n):"));
   EXPECT_EQ(typed("Titel *"), "");
 
   click("Als erledigt markieren");
+  finish_work();
   click("Aufgabe löschen");
+  finish_work();
   EXPECT_TRUE(shows("Keine offenen Aufgaben."));
   EXPECT_EQ(value("SELECT group_concat(title || status) FROM tasks"), "Schlüssel holenerledigt");
 }

@@ -20,7 +20,9 @@ base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, con
     listing.overview_ = std::move(overview);
     for (const DayCount& day : listing.overview_.days)
       listing.starts_.push_back(listing.size() + static_cast<std::size_t>(day.count) + 2);
-    if (listing.size() > 0) listing.at(listing.place_of(first_day));
+    const std::size_t first = listing.place_of(first_day);
+    if (first > 0) listing.at(first - 1);  // the line above the screen is made as well
+    if (listing.size() > 0) listing.at(first);
     return listing;
   });
 }

@@ -76,8 +76,8 @@ void Label::on_map() {
   if (dark_ != theme::is_dark()) paint();
 }
 
-// Only a pointer or a finger selects, and few labels ever meet one. To be ready for it would cost each of them more time
-// and memory than all the rest.
+// Only a pointer or a finger selects, and few labels ever meet one. To be ready for it would cost each of them more
+// time and memory than all the rest.
 void Label::on_state_flags_changed(Gtk::StateFlags before) {
   Gtk::Label::on_state_flags_changed(before);
   const bool touched = (get_state_flags() & (Gtk::StateFlags::PRELIGHT | Gtk::StateFlags::ACTIVE)) != Gtk::StateFlags();

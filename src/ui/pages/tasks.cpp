@@ -4,6 +4,7 @@
 #include "db/task_db.h"
 #include "models/person.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/latest.h"
 #include "ui/look/drawings.h"
 #include "ui/shared/patient_drop_down.h"
 
@@ -25,6 +26,18 @@ Gtk::Box& columns(const char* css_class, const std::array<std::string, 4>& texts
     line.append(styled(cell, css_class));
   }
   return line;
+}
+
+struct OpenTasks {
+  std::vector<Task> tasks;
+  std::map<std::int64_t, std::string> names;  // of their patients
+};
+
+Result<OpenTasks> read_open_tasks() {
+  const TaskDb store = take(TaskDb::open());
+  OpenTasks open{take(store.get_open()), take(store.patient_names())};
+  business::task_rules::sort_by_urgency(open.tasks, base::dates::today());
+  return open;
 }
 
 class TasksPage : public Page {
@@ -52,16 +65,15 @@ class TasksPage : public Page {
   }
 
  private:
-  void refresh_task_list() {
-    auto tasks = with_store<TaskDb>([&](TaskDb& store) {
-      return store.patient_names().and_then([&](auto&& names) {
-        names_ = std::move(names);
-        return store.get_open();
-      });
-    });
-    if (tasks) business::task_rules::sort_by_urgency(*tasks, base::dates::today());
-    list_.fill(std::move(tasks), "Keine offenen Aufgaben. „Erinnerungen prüfen“ erzeugt Aufgaben aus Regeln.",
+  // On a worker: the rules make thousands of reminders in a large practice.
+  void refresh_task_list() { reading_.run(*this, read_open_tasks, on(&TasksPage::show_tasks)); }
+
+  void show_tasks(Result<OpenTasks> open) {
+    if (open) names_ = std::move(open->names);
+    list_.fill(std::move(open).map([](OpenTasks&& read) { return std::move(read.tasks); }),
+               "Keine offenen Aufgaben. „Erinnerungen prüfen“ erzeugt Aufgaben aus Regeln.",
                "Aufgaben-Datenbank nicht erreichbar.\n");
+    if (const auto id = std::exchange(just_made_, std::nullopt)) list_.turn_to(*id);
     count_.set(fmt::format("{} offene Aufgabe(n):", list_.records().size()));
     head_.set_visible(!list_.records().empty());
   }
@@ -101,8 +113,8 @@ class TasksPage : public Page {
     if (!saved(id)) return;
     title_.set("");
     due_.set(std::nullopt);
+    just_made_ = *id;
     refresh_task_list();
-    list_.turn_to(*id);
   }
 
   template <class Value>
@@ -134,6 +146,8 @@ class TasksPage : public Page {
       column({count_, styled(columns("ispf-col-header", {"Fällig", "Priorität", "Titel", "Patient"}), "card-titles")},
              Gap::tight);
   std::map<std::int64_t, std::string> names_;
+  background::Latest reading_;
+  std::optional<std::int64_t> just_made_;
   CardList<Task> list_{on(&TasksPage::card)};
 };
 

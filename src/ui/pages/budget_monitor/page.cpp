@@ -124,7 +124,12 @@ class BudgetMonitorPage : public Page {
 
  private:
   void refill_alerts() {
-    alerts_.fill(BudgetEngine::get_unacknowledged_alerts(), tag("#2e7d32", "Alle Benachrichtigungen bestätigt."), {});
+    reading_.run(
+        *this, [] { return BudgetEngine::get_unacknowledged_alerts(); }, on(&BudgetMonitorPage::show_alerts));
+  }
+
+  void show_alerts(Result<std::vector<BudgetAlert>> alerts) {
+    alerts_.fill(std::move(alerts), tag("#2e7d32", "Alle Benachrichtigungen bestätigt."), {});
   }
 
   Item alert_row(const BudgetAlert& alert) {
@@ -166,6 +171,7 @@ class BudgetMonitorPage : public Page {
   Button recompute_{"Neu berechnen", on(&BudgetMonitorPage::recompute)};
   Button generate_{"Alarme generieren", on(&BudgetMonitorPage::generate_alerts)};
   Tabs tabs_;
+  background::Latest reading_;
   CardList<BudgetAlert> alerts_{on(&BudgetMonitorPage::alert_row)};
 };
 

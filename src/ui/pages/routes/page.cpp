@@ -30,7 +30,7 @@ struct Calculation {
 Result<Calculation> calculate(const base::Progress& progress) {
   auto tours = take(business::route_scoring::score_all_routes(progress));
   Calculation result{.sketch = business::route_sketch::sketch_of(tours.routes),
- .street_map = business::osm_map::generate_osm_html_inner(tours.routes),
+                     .street_map = business::osm_map::generate_osm_html_inner(tours.routes),
                      .estimated_addresses = tours.estimated_addresses};
   for (const RouteScore& score : tours.scores) result.ranking.push_back({score, result.ranking.size() + 1});
   for (const Route& route : tours.routes) result.names.push_back(route.name);
