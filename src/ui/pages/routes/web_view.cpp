@@ -84,7 +84,11 @@ WebView::~WebView() {
 
 void WebView::show_html(const std::string& html) {
   if (!view_) create_webview();
-  library().webkit_web_view_load_html(reinterpret_cast<WebKitWebView*>(view_), html.c_str(), nullptr);
+  // The first page starts a process. That and a new view together would hold the window too long.
+  const auto load = [this, html] {
+    library().webkit_web_view_load_html(reinterpret_cast<WebKitWebView*>(view_), html.c_str(), nullptr);
+  };
+  Glib::signal_idle().connect_once(sigc::track_object(load, *this));
 }
 
 // This version of the library always runs pages in its sandbox.
