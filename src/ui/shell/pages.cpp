@@ -54,6 +54,15 @@ void show(const Page& page, Gtk::Box& place, const app_state::AppState& state) {
   }
 }
 
+// GTK would style every page that was ever opened anew whenever a dialog takes the keyboard from the window.
+void hide_while_behind(Gtk::Box& place) {
+  const auto follow = [&place] {
+    if (Gtk::Widget* page = place.get_first_child()) page->set_visible(place.get_mapped());
+  };
+  place.signal_map().connect(follow);
+  place.signal_unmap().connect(follow);
+}
+
 }  // namespace
 
 const std::vector<Page>& all() {
@@ -113,6 +122,7 @@ Gtk::Stack& create_stack(const app_state::AppState& state) {
   stack.set_vhomogeneous(false);
   for (const Page& page : all()) {
     Gtk::Box& place = kit::column({});
+    hide_while_behind(place);
     stack.add(place, page.key);
     state.when_shown(page.key, sigc::track_object([&page, &place, state] { show(page, place, state); }, place));
   }
