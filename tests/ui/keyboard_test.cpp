@@ -1,3 +1,5 @@
+#include "ui/kit/keyboard.h"
+
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
@@ -6,6 +8,7 @@
 
 using namespace ui::kit;
 using support::Screen;
+using ui::keyboard::is_in;
 
 namespace {
 
@@ -32,10 +35,6 @@ struct Keyboard : testing::Test {
     }
     if (!taken && key == GDK_KEY_Tab) g_signal_emit_by_name(window().gobj(), "move-focus", GTK_DIR_TAB_FORWARD);
     Screen::settle();
-  }
-  static bool is_in(Gtk::Widget& widget) {
-    Gtk::Widget* focus = window().get_focus();
-    return focus && (focus == &widget || focus->is_ancestor(widget));
   }
 
   Screen screen;

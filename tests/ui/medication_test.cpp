@@ -145,6 +145,9 @@ TEST_F(MedicationPage, ASecondKeyPressGivesNoSecondDose) {
   open_plan();
   const auto buttons = all<Gtk::Button>();
   (*std::ranges::find_if(buttons, [](Gtk::Button* button) { return button->get_label() == "○"; }))->grab_focus();
+  Gtk::Window other;  // GTK then forgets in which list the keyboard is
+  other.present();
+  until([] { return !windows().front()->is_active(); }, 1s);
   click("○");
   EXPECT_EQ(marks(), "[✓]○○○");
   EXPECT_FALSE(dynamic_cast<Gtk::Button*>(windows().front()->get_focus()));

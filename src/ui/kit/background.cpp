@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/http.h"
+#include "ui/kit/keyboard.h"
 
 namespace ui::background {
 namespace {
@@ -35,11 +36,11 @@ bool is_open(Gtk::Widget& owner) {
 void show_busy(const Busy& busy, Job& job) {
   for (const kit::Item& item : busy.locked) {
     Gtk::Widget& widget = *item.widget;
-    Gtk::Widget* focus = widget.get_root() ? widget.get_root()->get_focus() : nullptr;
+    Gtk::Widget* focus = keyboard::is_in(widget) ? widget.get_root()->get_focus() : nullptr;
     widget.set_sensitive(false);
     job.ended.connect(sigc::track_object([&widget] { widget.set_sensitive(); }, widget));
     // What is locked loses the keyboard, also a button in a locked row.
-    if (focus && (focus == &widget || focus->is_ancestor(widget)))
+    if (focus)
       job.ended.connect(sigc::track_object(
           [focus] {
             if (focus->get_root() && !focus->get_root()->get_focus()) focus->grab_focus();

@@ -1,5 +1,6 @@
 #include "ui/kit/card_list.h"
 
+#include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"
 
 namespace ui::kit {
@@ -13,7 +14,7 @@ Cards::Cards() {
 void Cards::rows_changed() {
   std::size_t worked_on = nowhere;
   for (const Card* card : cards_)
-    if (has_keyboard(*card)) worked_on = card->place;
+    if (keyboard::is_in(*card)) worked_on = card->place;
   awaited_ = cards_.empty() ? chosen_ : nowhere;  // a list that was empty opens at its chosen card
   remove_cards(0, 0);
   heights_.resize(count_);
@@ -98,7 +99,7 @@ int Cards::show_card(std::size_t place) {
 void Cards::remove_cards(std::size_t keep_from, std::size_t keep_to) {
   std::erase_if(cards_, [&](Card* card) {
     if (card->place >= keep_from && card->place < keep_to) return false;
-    if (has_keyboard(*card)) hold_keyboard();
+    if (keyboard::is_in(*card)) hold_keyboard();
     card->place = nowhere;
     utils::retire(*card);
     return true;
@@ -110,13 +111,6 @@ int Cards::height_of(std::size_t from, std::size_t to) const {
   int sum = 0;
   for (std::size_t place = from; place < to; ++place) sum += height[place] > 0 ? height[place] : usual_height_;
   return sum;
-}
-
-bool Cards::has_keyboard(const Card& card) {
-  // Asked of the window: the card's own state forgets it while another window is in front.
-  const Gtk::Widget* focus = get_root() ? get_root()->get_focus() : nullptr;
-  while (focus && focus != &card) focus = focus->get_parent();
-  return focus != nullptr;
 }
 
 void Cards::mark_rows() {

@@ -29,7 +29,6 @@ class Cards : public List {
   void remove_cards(std::size_t keep_from, std::size_t keep_to);
   int show_card(std::size_t place);
   int height_of(std::size_t from, std::size_t to) const;
-  bool has_keyboard(const Card& card);
 
   std::deque<Card*> cards_;   // of neighbouring records
   std::vector<int> heights_;  // of all; 0 where it was never seen

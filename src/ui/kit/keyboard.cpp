@@ -35,8 +35,14 @@ void watch(Gtk::Window& window) {
   window.property_focus_visible().signal_changed().connect(show_focus);
 }
 
+bool is_in(const Gtk::Widget& widget) {
+  const Gtk::Widget* focus = widget.get_root() ? widget.get_root()->get_focus() : nullptr;
+  while (focus && focus != &widget) focus = focus->get_parent();
+  return focus != nullptr;
+}
+
 void follow_into(Gtk::Widget& page) {
-  if (in_use && page.get_mapped() && !gtk_widget_get_focus_child(page.gobj())) utils::focus_in_place(page);
+  if (in_use && page.get_mapped() && !is_in(page)) utils::focus_in_place(page);
 }
 
 void leave_by_tab(Gtk::ListBox& list) {

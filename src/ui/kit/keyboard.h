@@ -9,6 +9,9 @@ namespace ui::keyboard {
 // and after every key that does not move it.
 void watch(Gtk::Window& window);
 
+// On the widget or on something within it, also while another window is in front and GTK's own marks of it are gone.
+bool is_in(const Gtk::Widget& widget);
+
 // For a page that has come to the front: whoever got there by a key goes on in it.
 void follow_into(Gtk::Widget& page);
 

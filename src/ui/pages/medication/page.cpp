@@ -3,6 +3,7 @@
 #include "business/care/medication_sheet.h"
 #include "db/medication_db.h"
 #include "ui/kit/columns.h"
+#include "ui/kit/keyboard.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/medication/medication_dialog.h"
 #include "ui/shared/patient_chooser.h"
@@ -47,7 +48,7 @@ class MedicationPage : public Page {
   void refresh_medication_sheet() {
     drawn_at_ = base::dates::now();
     // Left in its card, the keyboard would land on the first open dose, and a second key press would tick that.
-    if (gtk_widget_get_focus_child(GTK_WIDGET(sheet_.gobj()))) sheet_.grab_focus();
+    if (keyboard::is_in(sheet_)) sheet_.grab_focus();
     if (!patient_.patient())
       return sheet_.show_notice("Bitte wählen Sie einen Patienten aus, um den Medikationsplan anzuzeigen.");
     sheet_.fill(business::medication_sheet::sheet_of(*patient_.patient(), drawn_at_),
