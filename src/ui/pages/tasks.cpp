@@ -34,8 +34,7 @@ struct OpenTasks {
 };
 
 Result<OpenTasks> read_open_tasks() {
-  const TaskDb store = take(TaskDb::open());
-  OpenTasks open{take(store.get_open()), take(store.patient_names())};
+  OpenTasks open{take(with_store(&TaskDb::get_open)), take(with_store(&TaskDb::patient_names))};
   business::task_rules::sort_by_urgency(open.tasks, base::dates::today());
   return open;
 }
