@@ -153,9 +153,8 @@ TEST(Fields, NameWhatTheyCannotRead) {
   support::Screen screen;
   AmountField amount;
   TimeField time;
-  SpinField temperature(0, 45, 0.1, 1);
   Gtk::Window window;
-  window.set_child(captioned_grid({{"Betrag (€):", amount}, {"Beginn", time}, {"Temperatur", temperature}}));
+  window.set_child(captioned_grid({{"Betrag (€):", amount}, {"Beginn", time}}));
   EXPECT_EQ(amount.optional_value().value(), std::nullopt);
   for (const char* nonsense : {"", "nan", "1e3", "-1", "1.500,50"}) {
     amount.set_text(nonsense);
@@ -165,16 +164,47 @@ TEST(Fields, NameWhatTheyCannotRead) {
     time.set_text(typed);
     EXPECT_EQ(time.value().has_value(), sound) << typed;
   }
-  for (const char* typed : {"36,9", "36.9"}) {
-    temperature.set_text(typed);
-    EXPECT_EQ(temperature.value(), 36.9);
-    for (int step = 0; step < 6; ++step) temperature.spin(Gtk::SpinType::STEP_FORWARD, 0.1);
-    EXPECT_EQ(temperature.value(), 37.5);
+}
+
+TEST(NumberWithButtons, IsReadAsTypedOrNamedWithItsRange) {
+  support::Screen screen;
+  SpinField temperature(0, 45, 0.1, 1), pulse(0, 300), hours(1, 24);
+  Gtk::Window window;
+  window.set_child(captioned_grid({{"Temperatur", temperature}, {"Puls", pulse}, {"Stunden", hours}}));
+  window.present();
+  const std::string no_temperature = "Temperatur: Bitte geben Sie eine Zahl von 0 bis 45 ein.",
+                    no_pulse = "Puls: Bitte geben Sie eine ganze Zahl von 0 bis 300 ein.",
+                    no_hours = "Stunden: Bitte geben Sie eine ganze Zahl von 1 bis 24 ein.";
+  struct Case {
+    SpinField& field;
+    const char* typed;
+    std::variant<double, std::string> read;
+  };
+  for (const auto& [field, typed, read] : std::vector<Case>{{temperature, "36,9", 36.9},
+                                                            {temperature, "37.25", 37.25},
+                                                            {temperature, "39,5 °C", 39.5},
+                                                            {temperature, "", 0.0},
+                                                            {temperature, "395", no_temperature},
+                                                            {temperature, "warm", no_temperature},
+                                                            {temperature, "37½", no_temperature},
+                                                            {pulse, "72/min", 72.0},
+                                                            {pulse, "7,8", no_pulse},
+                                                            {pulse, "1.000", no_pulse},
+                                                            {pulse, "135/125", no_pulse},
+                                                            {pulse, "880", no_pulse},
+                                                            {hours, "", no_hours}}) {
+    field.set_text(typed);
+    for (const bool left : {false, true}) {
+      if (left) field.update();  // as GTK does when the keyboard goes
+      const auto value = field.value();
+      EXPECT_TRUE(value ? read == decltype(read)(*value) : read == decltype(read)(value.error().text))
+          << typed << (left ? " after leaving" : "");
+      EXPECT_EQ(field.get_text(), typed);
+    }
   }
-  for (const auto& [typed, read] : {std::pair{"39,5 °C", 39.5}, {"warm", 39.5}, {"", 0.0}}) {
-    temperature.set_text(typed);
-    EXPECT_EQ(temperature.value(), read) << typed;
-  }
+  temperature.set(36.9);
+  for (int step = 0; step < 6; ++step) temperature.spin(Gtk::SpinType::STEP_FORWARD, 0.1);
+  EXPECT_EQ(temperature.value(), 37.5) << "whatever tenths add up to";
 }
 
 TEST(Fields, ShareARowWithoutAComplaintOfGtk) {

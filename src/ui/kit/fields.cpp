@@ -105,22 +105,48 @@ SpinField::SpinField(double least, double most, double step, unsigned digits)
     : Gtk::SpinButton(Gtk::Adjustment::create(least, least, most, step, 10 * step), step, digits) {
   set_halign(Gtk::Align::START);
   set_valign(Gtk::Align::CENTER);
-  // GTK would read only the desktop's own decimal mark, and make the lower bound of anything else. A unit behind the
-  // number must not cost the number, and what somebody erased must not come back.
+  // GTK would read only the desktop's own decimal mark, and make a bound of anything else. What was typed stays until a
+  // button or an arrow key changes the number.
   signal_input().connect(
       [this](double& number) {
-        const std::string typed(base::text::trim(get_text().raw()));
-        const auto leading = base::numbers::parse_amount(typed.substr(0, typed.find_first_not_of("0123456789.,+-")));
-        number = typed.empty() && get_adjustment()->get_lower() == 0 ? 0 : leading.value_or(get_value());
+        number = read().value_or(get_value());
         return 1;
+      },
+      false);
+  signal_output().connect(
+      [this] {
+        const auto typed = read();
+        return get_enable_undo() && (!typed || *typed == get_value());
       },
       false);
 }
 
-double SpinField::value() {
-  update();
-  // Steps of a tenth add up to 37.50000000000001.
-  return *base::numbers::parse<double>(fmt::format("{:.{}f}", get_value(), get_digits()));
+void SpinField::set(double number) {
+  set_enable_undo(false);
+  set_value(number);
+  set_enable_undo();
+}
+
+Result<double> SpinField::value() const {
+  if (const auto number = read()) return *number;
+  return base::fail(
+      named(fmt::format("Bitte geben Sie eine {} von {} bis {} ein.", get_digits() == 0 ? "ganze Zahl" : "Zahl",
+                        get_adjustment()->get_lower(), get_adjustment()->get_upper())));
+}
+
+std::optional<double> SpinField::read() const {
+  const std::string typed(base::text::trim(get_text().raw()));
+  const double least = get_adjustment()->get_lower(), most = get_adjustment()->get_upper();
+  if (typed.empty()) return least == 0 ? std::optional(0.0) : std::nullopt;
+  const std::string digits = typed.substr(0, typed.find_first_not_of("0123456789.,+-"));
+  // "120 / 80" and "1½" are more than a number and its unit.
+  const Glib::ustring unit = typed.substr(digits.size());
+  if (std::any_of(unit.begin(), unit.end(),
+                  [](gunichar sign) { return Glib::Unicode::isalnum(sign) && !Glib::Unicode::isalpha(sign); }))
+    return std::nullopt;
+  std::optional<double> number = base::numbers::parse_amount(digits);
+  if (get_digits() == 0) number = base::numbers::parse<int>(digits);
+  return number && *number >= least && *number <= most ? number : std::nullopt;
 }
 
 SearchField::SearchField(const std::string& placeholder, sigc::slot<void()> search)

@@ -94,13 +94,17 @@ class TimeField : public TypedField<base::dates::Time> {
   base::Result<base::dates::Time> value() const override;
 };
 
-// A number between two bounds, with buttons for a step up and down.
-class SpinField : public Gtk::SpinButton {
+// A number between two bounds, with buttons for a step up and down. Without digits it is a whole one.
+class SpinField : public Gtk::SpinButton, public Named {
  public:
   SpinField(double least, double most, double step = 1, unsigned digits = 0);
-  void set(double number) { set_value(number); }
-  // What it shows, also while that is still being typed.
-  double value();
+  void set(double number);
+  // What it shows, also while that is still being typed. A unit may follow the number, and an empty field is 0 where
+  // the bounds begin there.
+  base::Result<double> value() const;
+
+ private:
+  std::optional<double> read() const;
 };
 
 // Calls back once a person has typed, not for every step in between.

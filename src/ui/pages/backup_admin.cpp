@@ -85,6 +85,7 @@ class BackupPage : public Page {
          row({captioned("Automatisches Backup alle", hours_), text("Stunden"), automatic_}), automatic_status_,
          row({text("Backup-Datei importieren:"), choose_}), status_, heading("Backup-Verlauf"), row({refresh_, found_}),
          history_, below_});
+    hours_.name_after("Stunden");
   }
 
   void refill() override {
@@ -113,7 +114,12 @@ class BackupPage : public Page {
   void switch_automatic() {
     schedule_.stop();
     if (!automatic_.get_active()) return automatic_status_.say("Auto-Backup deaktiviert.");
-    schedule_.start(static_cast<unsigned>(hours_.value()));
+    const auto hours = hours_.value();
+    if (!hours) {
+      automatic_.set_active(false);
+      return automatic_status_.failed(hours.error().text);
+    }
+    schedule_.start(static_cast<unsigned>(*hours));
     automatic_status_.say(fmt::format("Auto-Backup aktiviert (alle {} Stunden).", schedule_.hours));
   }
 

@@ -41,8 +41,8 @@ std::string listed_name(const db::patient_db::PatientName& patient) {
 
 // A field that stands at 0 was not measured.
 template <class Number>
-std::optional<Number> measured(SpinField& field) {
-  const double number = field.value();
+std::optional<Number> measured(const SpinField& field) {
+  const double number = take(field.value());
   return number > 0 ? std::optional(static_cast<Number>(number)) : std::nullopt;
 }
 
@@ -64,6 +64,7 @@ class VitalSignsPage : public Page {
               utils::once_per_double_click(button("Speichern", on(&VitalSignsPage::save)).suggested()),
               refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
          status_, heading("Messverlauf"), column({titles_, history_}, Gap::none), trend_});
+    diastolic_.name_after("Diastolischer Blutdruck");
     for (SpinField* field : fields()) field->set_width_chars(5);
   }
 
@@ -107,22 +108,26 @@ class VitalSignsPage : public Page {
     history_.show_failure(error.text);
   }
 
+  VitalSignReading entered() const {
+    return {.patient_id = take(patient_.value("Bitte wählen Sie einen Patienten.")),
+            .blood_pressure_systolic = measured<int>(systolic_),
+            .blood_pressure_diastolic = measured<int>(diastolic_),
+            .heart_rate = measured<int>(heart_rate_),
+            .temperature = measured<double>(temperature_),
+            .blood_sugar = measured<double>(blood_sugar_),
+            .oxygen_saturation = measured<int>(saturation_),
+            .weight = measured<double>(weight_),
+            .pain_level = measured<int>(pain_).value_or(0),
+            .notes = notes_.typed(),
+            .recorded_by = recorded_by_.typed()};
+  }
+
   void save() {
-    const auto patient = patient_.value("Bitte wählen Sie einen Patienten.");
-    if (!patient) return status_.failed(patient.error().text);
-    const auto reading = VitalSignsEngine::record_reading({.patient_id = *patient,
-                                                           .blood_pressure_systolic = measured<int>(systolic_),
-                                                           .blood_pressure_diastolic = measured<int>(diastolic_),
-                                                           .heart_rate = measured<int>(heart_rate_),
-                                                           .temperature = measured<double>(temperature_),
-                                                           .blood_sugar = measured<double>(blood_sugar_),
-                                                           .oxygen_saturation = measured<int>(saturation_),
-                                                           .weight = measured<double>(weight_),
-                                                           .pain_level = measured<int>(pain_).value_or(0),
-                                                           .notes = notes_.typed(),
-                                                           .recorded_by = recorded_by_.typed()});
+    const auto typed = attempt([this] { return entered(); });
+    if (!typed) return status_.failed(typed.error().text);
+    const auto reading = VitalSignsEngine::record_reading(*typed);
     if (!status_.report(reading, "Messung gespeichert. Alle Werte im Normalbereich.")) return;
-    if (const auto alerts = reading->abnormal_alerts(); !alerts.empty()) raise_alarm(*patient, alerts);
+    if (const auto alerts = reading->abnormal_alerts(); !alerts.empty()) raise_alarm(reading->patient_id, alerts);
     for (SpinField* field : fields()) field->set(0);
     notes_.set("");
     // Left on the button, a second key press would store an empty reading, and its all-clear would replace the alarm.

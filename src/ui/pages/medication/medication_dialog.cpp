@@ -22,6 +22,8 @@ class MedicationForm : public FormWindow {
     add({row({captioned("Geplante Uhrzeit (optional):", with_tooltip(hours_, "Stunden (0-23)")), text(":"),
               with_tooltip(minutes_, "Minuten (0-45, 15er-Schritte)"),
               no_time_.on_change(on(&MedicationForm::lock_time))})});
+    hours_.name_after("Stunden");
+    minutes_.name_after("Minuten");
     add_row({{"Stärke / Darreichung (z.B. 5 mg):", strength_}, {"Gabeart (optional):", route_}});
     add_row({{"Frequenz (z.B. 1x täglich):", frequency_}, {"Verordnet durch (optional):", prescriber_}});
     add({caption("Gültig von – bis (optional, TT.MM.JJJJ):", start_),
@@ -61,7 +63,8 @@ class MedicationForm : public FormWindow {
 
   std::optional<base::dates::Time> scheduled_time() {
     if (no_time_.value()) return std::nullopt;
-    return base::dates::Time{std::chrono::minutes(std::lround(hours_.value()) * 60 + std::lround(minutes_.value()))};
+    return base::dates::Time{
+        std::chrono::minutes(std::lround(take(hours_.value())) * 60 + std::lround(take(minutes_.value())))};
   }
 
   static std::optional<DateTime> midnight_of(const DateField& field) {

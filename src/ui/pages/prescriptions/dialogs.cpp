@@ -65,8 +65,8 @@ class PrescriptionForm : public FormWindow {
          .doctor_name = doctor_.typed(),
          .doctor_ik = doctor_ik_.typed(),
          .doctor_address = doctor_address_.typed(),
-         .quantity_approved = static_cast<std::int32_t>(approved_.value()),
-         .quantity_used = static_cast<std::int32_t>(used_.value()),
+         .quantity_approved = static_cast<std::int32_t>(take(approved_.value())),
+         .quantity_used = static_cast<std::int32_t>(take(used_.value())),
          .status = take(state_.value()),
          .notes = notes_.typed()}));
     return {};
