@@ -4,8 +4,15 @@
 #include <sqlite3.h>
 
 #include "base/text.h"
+#include "db/file_locks.h"
 
 namespace db {
+namespace {
+
+// Before anything can open a connection, tests and tools included.
+const bool locks_last = (file_locks::outlast_other_readers(), true);
+
+}  // namespace
 
 base::Error error_of(const std::exception& thrown) {
   if (const auto* failure = dynamic_cast<const base::Failure*>(&thrown)) return failure->error();
