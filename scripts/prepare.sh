@@ -8,7 +8,7 @@ packages=(
   libwebkitgtk-6.0-dev tesseract-ocr tesseract-ocr-deu tesseract-ocr-fra
   ca-certificates xdg-utils adwaita-icon-theme librsvg2-common fonts-dejavu-core fonts-liberation2
   # its tests
-  libgtest-dev xvfb xauth openssl locales zbar-tools clang-format qpdf poppler-utils libxml2-utils unzip dbus
+  libgtest-dev xvfb xauth libxtst-dev openssl locales zbar-tools clang-format qpdf poppler-utils libxml2-utils unzip dbus
 )
 
 install_packages() {

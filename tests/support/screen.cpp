@@ -99,6 +99,21 @@ Gtk::Widget* selectable_row_of(Gtk::Widget* widget) {
   return widget && widget->get_focusable() ? widget : nullptr;
 }
 
+// The nth that can be pressed and shows the text alone, else the nth row of a list with the text in it.
+Gtk::Widget* control_with(const std::string& text, int nth) {
+  std::vector<Gtk::Widget*> found, rows;
+  for (Gtk::Widget* widget : Screen::all<Gtk::Widget>()) {
+    const std::string shown = text_of(*widget);
+    if (shown.find(text) == std::string::npos) continue;
+    if (Gtk::Widget* row = selectable_row_of(widget); row && (rows.empty() || rows.back() != row)) rows.push_back(row);
+    if (Gtk::Widget* control = shown == text ? control_of(widget) : nullptr;
+        control && control->is_sensitive() && (found.empty() || found.back() != control))
+      found.push_back(control);
+  }
+  if (found.empty()) found = rows;
+  return static_cast<int>(found.size()) < nth ? nullptr : found[static_cast<std::size_t>(nth - 1)];
+}
+
 void press(Gtk::Widget& pressed) {
   if (auto* check = dynamic_cast<Gtk::CheckButton*>(&pressed)) {
     check->set_active(!check->get_active());
@@ -204,21 +219,16 @@ bool Screen::shows(const std::string& text) {
   return false;
 }
 
+Gtk::Widget* Screen::find(const std::string& text, int nth) {
+  Gtk::Widget* control = control_with(text, nth);
+  return control ? control : dynamic_cast<Gtk::Widget*>(field_of<Gtk::Editable>(text, nth));
+}
+
 void Screen::click(const std::string& text, int nth) {
-  std::vector<Gtk::Widget*> found, rows;
-  for (Gtk::Widget* widget : all<Gtk::Widget>()) {
-    const std::string shown = text_of(*widget);
-    if (shown.find(text) == std::string::npos) continue;
-    if (Gtk::Widget* row = selectable_row_of(widget); row && (rows.empty() || rows.back() != row)) rows.push_back(row);
-    if (Gtk::Widget* control = shown == text ? control_of(widget) : nullptr;
-        control && control->is_sensitive() && (found.empty() || found.back() != control))
-      found.push_back(control);
-  }
-  if (found.empty()) found = rows;
-  if (static_cast<int>(found.size()) < nth)
-    ADD_FAILURE() << "nothing on the screen can be pressed at \"" << text << "\"";
+  if (Gtk::Widget* control = control_with(text, nth))
+    press(*control);
   else
-    press(*found[static_cast<std::size_t>(nth - 1)]);
+    ADD_FAILURE() << "nothing on the screen can be pressed at \"" << text << "\"";
   settle();
 }
 

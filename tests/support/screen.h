@@ -43,6 +43,8 @@ class Screen {
   // open. It fails the test where the text is not there.
   static std::vector<Gtk::Window*> windows();
   static bool shows(const std::string& text);  // as a part of a label, a button or an entry
+  // What `click` presses with that text, else the field that `type` fills.
+  static Gtk::Widget* find(const std::string& text, int nth = 1);
   // A button, a check box, a tab, the switch with that caption, or the row of a list that shows it.
   static void click(const std::string& text, int nth = 1);
   static void type(const std::string& field, const std::string& text, int nth = 1);  // by placeholder or caption

@@ -17,11 +17,6 @@ struct Keyboard : testing::Test {
 
   // GTK has no way to make up a key press. Those who listen on its way to the focus hear of it directly.
   static void press(guint key) {
-    // Another test's window may have come to the front, and GTK then forgets where Tab goes on from.
-    if (Gtk::Widget* focus = window().get_focus(); focus && key == GDK_KEY_Tab) {
-      window().unset_focus();
-      window().set_focus(*focus);
-    }
     std::vector<Gtk::Widget*> way;
     for (Gtk::Widget* widget = window().get_focus(); widget; widget = widget->get_parent()) way.push_back(widget);
     if (way.empty()) way.push_back(&window());
