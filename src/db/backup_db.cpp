@@ -1,5 +1,8 @@
 #include "db/backup_db.h"
 
+#include <functional>
+#include <map>
+#include <stop_token>
 #include <thread>
 
 #include <SQLiteCpp/Backup.h>
@@ -79,10 +82,11 @@ class Copy {
   std::chrono::milliseconds patience_;
 };
 
+// `accept` sees the copy before it gets its name.
 fs::path write_copy(const fs::path& live, const fs::path& before, const base::Progress& progress, std::size_t stages,
-                    std::chrono::milliseconds patience) {
+                    std::chrono::milliseconds patience, const std::function<void(const fs::path&)>& accept) {
   base::files::remove_old_drafts(before.parent_path());
-  return take(base::files::write_stamped(before, ".db", [&](const fs::path& draft) {
+  const auto copy = [&](const fs::path& draft) {
     return attempt([&] {
       const Connection from = take(open_connection(live)), to = take(open_connection(draft));
       // A draft that fails is thrown away, and one that does not is flushed as a whole.
@@ -92,6 +96,9 @@ fs::path write_copy(const fs::path& live, const fs::path& before, const base::Pr
       from->exec("BEGIN; PRAGMA schema_version");
       Copy(*from, *to, patience).run(progress, 0, stages);
     });
+  };
+  return take(base::files::write_stamped(before, ".db", [&](const fs::path& draft) {
+    return copy(draft).and_then([&] { return attempt([&] { accept(draft); }); });
   }));
 }
 
@@ -101,13 +108,34 @@ Connection with_page_size(Connection source, const std::string& size) {
   const fs::path file = data_dir::db_path().string() + ".resized";
   take(base::files::write_with(file, [&](const fs::path& draft) {
     return attempt([&] {
-      source->exec("PRAGMA page_size = " + size);
+      // The first copy keeps the size, since its source may not be written.
       execute(*source, "VACUUM INTO ?1", draft.string());
+      take(open_connection(draft))->exec("PRAGMA page_size = " + size + "; VACUUM");
     });
   }));
   Connection resized = open_to_read(file);
   fs::remove(file);  // it lasts as long as its connection
   return resized;
+}
+
+// No number of the replaced database may be given out again: it stands on invoices, and in other programs' windows.
+void continue_numbers(const fs::path& replaced, SQLite::Database& live) {
+  const auto numbers = attempt([&] {
+    std::map<std::string, std::int64_t> found;
+    const Connection connection = open_to_read(replaced);
+    SQLite::Statement rows(*connection, "SELECT name, seq FROM sqlite_sequence");
+    while (rows.executeStep()) found[value_at<std::string>(rows, 0)] = value_at<std::int64_t>(rows, 1);
+    return found;
+  });
+  if (!numbers) return;  // it was damaged, or an empty file
+
+  Transaction transaction(live);
+  // SQLite makes its own table with the first one that is counted.
+  live.exec("CREATE TABLE numbers_begin (id INTEGER PRIMARY KEY AUTOINCREMENT); DROP TABLE numbers_begin");
+  for (const auto& [table, number] : *numbers)
+    if (execute(live, "UPDATE sqlite_sequence SET seq = max(seq, ?1) WHERE name = ?2", number, table) == 0)
+      execute(live, "INSERT INTO sqlite_sequence (seq, name) VALUES (?1, ?2)", number, table);
+  transaction.commit();
 }
 
 }  // namespace
@@ -141,7 +169,13 @@ Result<int> BackupDb::delete_record(std::int64_t id) {
 }
 
 Result<fs::path> BackupDb::create_backup(const fs::path& before, const base::Progress& progress) const {
-  return attempt([&] { return write_copy(file_, before, progress, 1, usual_patience); });
+  const auto expect_sound = [&](const fs::path& copy) {
+    if (is_sound(copy, progress)) return;
+    throw base::Failure({progress.stopped() ? "Abgebrochen"
+                                            : "Die Datenbank ist beschädigt. Stellen Sie die letzte gute Sicherung "
+                                              "wieder her."});
+  };
+  return attempt([&] { return write_copy(file_, before, progress, 2, usual_patience, expect_sound); });
 }
 
 Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Progress& progress,
@@ -158,8 +192,14 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
       Copy restoring(*source, *live, patience);
       // What somebody stored between the two copies would be in neither.
       if (readable_while_locked) restoring.lock(progress);
-      safety_copy = write_copy(file, file.string() + ".pre-restore.", progress, 2, patience);
+      safety_copy = write_copy(file, file.string() + ".pre-restore.", progress, 2, patience,
+                               [](const fs::path&) {});  // also a damaged one may hold what nobody else has
       restoring.run(progress, 1, 2);
+    }
+    live->setBusyTimeout(static_cast<int>(patience.count()));
+    if (const auto continued = attempt([&] { continue_numbers(safety_copy, *live); }); !continued) {
+      take(put_back(safety_copy));
+      throw base::Failure(continued.error());
     }
     // The log is now as large as the database. Where it cannot be folded in yet, a later write does that.
     live->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
@@ -167,13 +207,31 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
   });
 }
 
-bool BackupDb::is_sound(const fs::path& file) {
+Result<> BackupDb::put_back(const fs::path& safety_copy) {
+  return attempt([&] {
+    {
+      const Connection live = take(open_connection(data_dir::db_path())), source = open_to_read(safety_copy);
+      Copy(*source, *live, usual_patience).run({}, 0, 1);
+    }
+    fs::remove(safety_copy);
+  });
+}
+
+bool BackupDb::is_sound(const fs::path& file, const base::Progress& progress) {
   return attempt([&] {
            const Connection connection = open_to_read(file);
+           const std::stop_callback stopped(progress.stop, [&] { sqlite3_interrupt(connection->getHandle()); });
            // To SQLite an empty file is a database as well.
            return pragma(*connection, "page_count") != "0" && pragma(*connection, "integrity_check(1)") == "ok";
          })
       .value_or(false);
+}
+
+bool BackupDb::is_practice(const fs::path& file) {
+  return attempt([&] {
+           SQLite::Statement(*open_to_read(file), "SELECT id, first_name, last_name, birth_date FROM patients");
+         })
+      .has_value();
 }
 
 Result<std::string> BackupDb::sha256_file(const fs::path& file) { return base::crypto::sha256_hex_of_file(file); }

@@ -31,18 +31,23 @@ class BackupDb {
   Result<int> delete_record(std::int64_t id);
 
   // Copies the database as it is at one moment, while others go on working. The copy is called `before`, the time and
-  // ".db", and has that name only once it is whole.
+  // ".db", and has that name only once it is whole and sound: it fails where the database is damaged.
   Result<std::filesystem::path> create_backup(const std::filesystem::path& before,
                                               const base::Progress& progress = {}) const;
 
   // Writes a safety copy beside the live database, whose path is the result, then replaces the live content in one
-  // transaction. Open connections see it from their next statement on. The caller has asked `is_sound`.
+  // transaction. Open connections see it from their next statement on. New records get numbers that neither of the two
+  // has given out. The caller has asked `is_sound` and `is_practice`.
   static Result<std::filesystem::path> restore_from(const std::filesystem::path& backup,
                                                     const base::Progress& progress = {},
                                                     std::chrono::milliseconds patience = usual_patience);
+  // Undoes a restore. The safety copy goes.
+  static Result<> put_back(const std::filesystem::path& safety_copy);
 
   // Whether the file is a database in which SQLite finds no fault. It is left as it is.
-  static bool is_sound(const std::filesystem::path& file);
+  static bool is_sound(const std::filesystem::path& file, const base::Progress& progress = {});
+  // Whether it is one of this program's.
+  static bool is_practice(const std::filesystem::path& file);
   static Result<std::string> sha256_file(const std::filesystem::path& file);
   static Result<bool> verify_backup(const std::filesystem::path& file, const std::string& checksum);
 

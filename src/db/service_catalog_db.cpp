@@ -1,5 +1,7 @@
 #include "db/service_catalog_db.h"
 
+#include "db/restore_lock.h"
+
 namespace db::service_catalog_db {
 namespace {
 
@@ -70,6 +72,7 @@ Result<std::int64_t> ServiceCatalogDb::insert_service_type(const ServiceType& ty
 
 Result<int> ServiceCatalogDb::update_service_type(const ServiceType& type) {
   return attempt([&] {
+    const auto held = take(restore_lock::keep_restores_out());
     return execute_with(*connection_,
                         "UPDATE service_types SET name = :name, description = :description, "
                         "default_duration_minutes = :default_duration_minutes, category = :category, "

@@ -10,6 +10,7 @@
 #include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "db/restore_lock.h"
 #include "db/settings_db.h"
 #include "gkv/auftragssatz.h"
 #include "gkv/dateiname.h"
@@ -245,6 +246,7 @@ tl::expected<Uebermittler, Startfehler> Uebermittler::open(const path& file) {
 
 Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage, std::int64_t kanal_id) {
   return db::attempt([&] {
+    const auto gehalten = take(db::restore_lock::keep_restores_out());
     const auto aufzeichnen = [&](Aktion aktion, Ergebnis ergebnis, const std::string& detail) {
       datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, ergebnis, detail));
     };
@@ -279,6 +281,7 @@ Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage
 
 Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::int64_t kanal_id) {
   return db::attempt([&] {
+    const auto gehalten = take(db::restore_lock::keep_restores_out());
     const auto gelungen = [&](Aktion aktion, const std::string& detail) {
       datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, Ergebnis::erfolgreich, detail));
     };

@@ -8,6 +8,7 @@
 #include "base/text.h"
 #include "db/all_stores.h"
 #include "db/backup_db.h"
+#include "db/restore_lock.h"
 #include "db/user_db.h"
 
 namespace fs = std::filesystem;
@@ -43,7 +44,7 @@ bool is_there(const fs::path& file) {
   return fs::exists(file, unreadable);
 }
 
-// These files must not even be read past SQLite: closing one would drop the locks of every connection.
+// What is newest may stand in a file of its own, which is no database.
 bool is_live(const fs::path& file) {
   const std::string live = data_dir::db_path().string();
   return same(file, live) || same(file, live + "-wal") || same(file, live + "-shm");
@@ -60,17 +61,28 @@ Result<> bring_up_to_date() {
     auto users = take(db::user_db::UserDb::open());
     take(users.seed_default_roles());
     take(users.seed_default_users());
+    take(users.get_all_users());  // or nobody could log in
   });
 }
 
+std::string shown(const fs::path& copy) {
+  return (same(copy.parent_path(), data_dir::folder()) ? copy.filename() : copy).string();
+}
+
 std::string restore(const fs::path& file, const base::Progress& progress) {
-  if (!BackupDb::is_sound(file)) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
+  const auto alone = take(db::restore_lock::keep_others_out(), not_restored);
+  if (!BackupDb::is_sound(file, progress)) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
+  if (!BackupDb::is_practice(file)) throw Failure({"Die ausgewählte Datei ist keine Sicherung dieses Programms."});
   const std::scoped_lock turn(one_at_a_time);
-  const fs::path copy = take(BackupDb::restore_from(file, progress), not_restored);
-  const std::string safety_copy = (same(copy.parent_path(), data_dir::folder()) ? copy.filename() : copy).string();
-  take(bring_up_to_date(),
-       "Die Sicherung wurde eingespielt (Sicherheitskopie: " + safety_copy + "), ließ sich aber nicht öffnen: ");
-  return safety_copy;
+  const fs::path safety_copy = take(BackupDb::restore_from(file, progress), not_restored);
+  if (const auto opened = bring_up_to_date(); !opened) {
+    take(BackupDb::put_back(safety_copy),
+         "Die Sicherung ließ sich nicht öffnen, und die bisherigen Daten liegen nur "
+         "noch in der Sicherheitskopie " +
+             shown(safety_copy) + ": ");
+    throw Failure({not_restored + opened.error().text + ". Die bisherigen Daten sind wieder da."});
+  }
+  return shown(safety_copy);
 }
 
 }  // namespace

@@ -13,6 +13,7 @@
 #include "business/admin/data_export.h"
 #include "db/patient_db.h"
 #include "db/payer_db.h"
+#include "db/restore_lock.h"
 #include "db/staff_db.h"
 
 using base::Failure;
@@ -148,10 +149,12 @@ struct Import {
   }
 
   bool note(bool written, std::vector<std::string>& list, const Identity& record, const std::string& otherwise) {
-    if (written)
+    if (written) {
       list.push_back(record.description);
-    else
+    } else {
       result.notes.push_back(record.description + ": " + otherwise);
+      ++result.failed;
+    }
     return written;
   }
 };
@@ -192,6 +195,7 @@ Result<ImportPreview> DataImporter::preview(const std::filesystem::path& path, c
 Result<ImportResult> DataImporter::import_with_strategy(const std::filesystem::path& path, ConflictStrategy strategy,
                                                         const base::Progress& progress) {
   return db::attempt([&] {
+    const auto held = take(db::restore_lock::keep_restores_out());
     FullExport document = take(load_export(path, progress));
     auto [patients, stored_patients] = open_with_rows<db::patient_db::PatientDb>("Patient-DB: ");
     auto [staff, stored_staff] = open_with_rows<db::staff_db::StaffDb>("Mitarbeiter-DB: ");

@@ -39,6 +39,7 @@ struct ImportResult {
   std::vector<std::string> notes;
   std::vector<std::string> created;
   std::vector<std::string> updated;
+  std::size_t failed = 0;  // each has a note
   std::size_t patients_written = 0;
   std::size_t staff_written = 0;
   std::size_t payers_written = 0;

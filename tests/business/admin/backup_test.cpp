@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 
 #include <csignal>
+#include <fstream>
 #include <set>
 
 #include <gtest/gtest.h>
@@ -12,6 +13,7 @@
 #include "base/files.h"
 #include "db/all_stores.h"
 #include "db/backup_db.h"
+#include "db/restore_lock.h"
 #include "db/with_store.h"
 #include "support/data_folder.h"
 #include "support/patients.h"
@@ -38,6 +40,14 @@ struct Backup : testing::Test {
   void change() { folder.database().exec("UPDATE patients SET last_name = 'Nachher'"); }
   // Enough for a copy to take several steps.
   void grow() { folder.database().exec("CREATE TABLE ballast AS SELECT zeroblob(18000000) AS bytes"); }
+  // One page, of a table that nothing here reads.
+  void damage() {
+    SQLite::Database database = folder.database();
+    const int page =
+        std::stoi(support::value(database, "SELECT rootpage FROM sqlite_master WHERE name = 'wound_records'"));
+    database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    std::fstream(data_dir::db_path(), std::ios::in | std::ios::out).seekp((page - 1) * 4096) << std::string(99, 'x');
+  }
   static std::string patient_in(const fs::path& file = data_dir::db_path()) {
     SQLite::Database database(file.string(), SQLite::OPEN_READWRITE);
     EXPECT_EQ(support::value(database, "PRAGMA integrity_check"), "ok");
@@ -109,10 +119,63 @@ TEST_F(Backup, RefusesWhatIsNoSoundDatabaseBeforeAnythingIsWritten) {
   EXPECT_TRUE(files_in("", "pre-restore").empty());
 }
 
+TEST_F(Backup, FailsWhereTheDatabaseIsDamagedAndARestoreHeals) {
+  const BackupRecord good = take(BackupManager::create_backup(""));
+  change();
+  damage();
+  EXPECT_EQ(BackupManager::create_backup("").error().text,
+            "Backup fehlgeschlagen: Die Datenbank ist beschädigt. Stellen Sie die letzte gute Sicherung wieder her.");
+  EXPECT_EQ(files_in("backups"), std::set{good.filename});
+  take(BackupManager::restore_backup(good));
+  EXPECT_EQ(patient_in(), "Vorher");
+  EXPECT_EQ(files_in("", "pre-restore").size(), 1u);
+}
+
+TEST_F(Backup, RefusesADatabaseOfAnotherProgramOrPutsThePracticeBack) {
+  change();
+  const fs::path chosen = folder.path() / "chosen.db";
+  const std::pair<const char*, const char*> cases[] = {
+      {"CREATE TABLE users (login)", "Die ausgewählte Datei ist keine Sicherung dieses Programms."},
+      {"CREATE TABLE patients (id, first_name, last_name, birth_date)",
+       "Wiederherstellung fehlgeschlagen: no such column: password_hash. Die bisherigen Daten sind wieder da."}};
+  for (const auto& [table, refusal] : cases) {
+    SQLite::Database(chosen.string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE).exec(table);
+    EXPECT_EQ(BackupManager::restore_from_file(chosen).error().text, refusal);
+    EXPECT_EQ(patient_in(), "Nachher");
+    EXPECT_TRUE(files_in("", "pre-restore").empty());
+  }
+}
+
+TEST_F(Backup, ARestoreAndLongWorkKeepEachOtherOut) {
+  grow();
+  const BackupRecord backup = take(BackupManager::create_backup(""));
+  auto billing = take(db::restore_lock::keep_restores_out());
+  take(db::restore_lock::keep_restores_out());  // and an import beside it
+  EXPECT_TRUE(BackupManager::restore_backup(backup).error().text.starts_with(
+      "Wiederherstellung fehlgeschlagen: Gerade läuft eine Abrechnung"));
+  billing.reset();
+  int refused = 0;
+  take(BackupManager::restore_backup(
+      backup, {[&](std::size_t, std::size_t) { refused += !db::restore_lock::keep_restores_out(); }}));
+  EXPECT_GT(refused, 0);
+  take(db::restore_lock::keep_restores_out());
+}
+
+TEST_F(Backup, ARestoreGivesNoNumberOutAgain) {
+  const BackupRecord backup = take(BackupManager::create_backup(""));
+  take(db::with_store(&PatientDb::insert, support::patient("Später")));
+  folder.database().exec("INSERT INTO sqlite_sequence VALUES ('invoices', 52); DELETE FROM patients");
+  take(BackupManager::restore_backup(backup));
+  take(db::with_store(&PatientDb::insert, support::patient("Danach")));
+  SQLite::Database live = folder.database();
+  EXPECT_EQ(support::value(live, "SELECT id FROM patients WHERE last_name = 'Danach'"), "3");
+  EXPECT_EQ(support::value(live, "SELECT seq FROM sqlite_sequence WHERE name = 'invoices'"), "52");
+}
+
 TEST_F(Backup, TakesAnOldFileWithSmallPagesAndWhatWaitsInItsLog) {
   const fs::path old = folder.path() / "old.db";
-  SQLite::Database still_open(old.string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
-  still_open.exec(R"(PRAGMA page_size = 1024; PRAGMA journal_mode = WAL;
+  auto still_open = std::make_unique<SQLite::Database>(old.string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
+  still_open->exec(R"(PRAGMA page_size = 1024; PRAGMA journal_mode = WAL;
       CREATE TABLE patients (id INTEGER PRIMARY KEY, first_name, last_name, birth_date, created_at, updated_at);
       INSERT INTO patients VALUES (1, 'Eva', 'Alt', '1940-01-01', '2020-01-01 08:00:00', '2020-01-01 08:00:00'))");
   take(BackupManager::restore_from_file(old));
@@ -120,6 +183,11 @@ TEST_F(Backup, TakesAnOldFileWithSmallPagesAndWhatWaitsInItsLog) {
   EXPECT_EQ(support::value(live, "SELECT last_name || ifnull(sync_token, '') FROM patients"), "Alt");
   EXPECT_EQ(support::value(live, "SELECT COUNT(*) FROM users WHERE username = 'admin'"), "1");
   EXPECT_EQ(support::value(live, "PRAGMA journal_mode"), "wal");
+
+  still_open.reset();  // and its log goes
+  change();
+  take(BackupManager::restore_from_file(old));
+  EXPECT_EQ(support::value(live, "SELECT last_name FROM patients"), "Alt");
 }
 
 TEST_F(Backup, ARestoreGivesUpOnALockedDatabaseAndLetsNobodyWriteInBetween) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "db/restore_lock.h"
 #include "platform_utils.h"
 
 namespace ui::billing {
@@ -102,6 +103,7 @@ void CategoryTab::bill(date::year_month month) {
   background::run(
       *this, {{bill_}, &status_, "Rechnungen werden erstellt …"},
       [category = category_, month](const base::Progress& progress) {
+        const auto held = take(db::restore_lock::keep_restores_out());
         return business::billing_run::bill_month(category, month, progress);
       },
       on(&CategoryTab::show_billed));
