@@ -32,15 +32,23 @@ dates::Date retention_end(dates::Date archived_on) { return dates::days_after(ar
 std::string prefix_of(const std::string& name) { return "Archive_" + base::files::name_from(name) + "_"; }
 std::string name_by_id(std::int64_t patient_id) { return fmt::format("Patient_{}", patient_id); }
 
+constexpr std::string_view ending = "########_######.pdf";
+
 // What stands before the time in an archive's name; nothing for any other file.
 std::optional<std::string> prefix_in(const std::string& file_name) {
-  constexpr std::string_view ending = "########_######.pdf";
   const auto fits = [](char wanted, char found) {
     return wanted == '#' ? found >= '0' && found <= '9' : wanted == found;
   };
   if (file_name.size() <= ending.size() || !std::equal(ending.rbegin(), ending.rend(), file_name.rbegin(), fits))
     return std::nullopt;
   return file_name.substr(0, file_name.size() - ending.size());
+}
+
+// A copy from a medium that keeps no times is older than what it copies.
+dates::Date archived_on(const std::string& file_name, std::time_t written) {
+  const std::string day = file_name.substr(file_name.size() - ending.size(), 8);
+  const auto named = dates::parse_date(day.substr(0, 4) + '-' + day.substr(4, 2) + '-' + day.substr(6));
+  return std::max(dates::day_of(dates::local(written)), named.value_or(dates::Date()));
 }
 
 // The archives in the data folder, read once for all patients.
@@ -53,10 +61,11 @@ class Shelf {
 
   Shelf() {
     for (const fs::directory_entry& entry : fs::directory_iterator(data_dir::folder())) {
-      const auto prefix = prefix_in(entry.path().filename().string());
+      const std::string name = entry.path().filename().string();
+      const auto prefix = prefix_in(name);
       struct stat status {};
       if (!prefix || stat(entry.path().c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
-      by_prefix_.emplace(*prefix, Archive{entry.path(), dates::day_of(dates::local(status.st_mtime))});
+      by_prefix_.emplace(*prefix, Archive{entry.path(), archived_on(name, status.st_mtime)});
     }
   }
 

@@ -80,7 +80,7 @@ TEST_F(Archiving, PurgesOnlyAPatientsOwnArchivesOnceTheNewestHasExpired) {
   EXPECT_FALSE(take(Archiver::check_retention_status()).at(0).archived_on);
 
   file_from(1990, "Archive_Ida_Sommer_19900101_120000.pdf");
-  file_from(2024, "Archive_Patient_1_20240101_120000.pdf");
+  file_from(1980, "Archive_Patient_1_20240101_120000.pdf");  // as from a medium that keeps no times
   const auto last_day = *parse_date("2053-12-24");
   EXPECT_EQ(take(Archiver::check_retention_status(last_day)).at(0).retention_until, last_day);
   EXPECT_EQ(take(Archiver::purge_expired(last_day)), 0u);
