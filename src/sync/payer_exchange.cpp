@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "db/payer_db.h"
+#include "db/restore_lock.h"
 #include "sync/global_broadcast.h"
 
 namespace syncing::payer_exchange {
@@ -37,6 +38,30 @@ To shared_part_of(const From& from) {
   return to;
 }
 
+// Whatever a spreadsheet would take for a formula, once the payer stands in a CSV file, loses its first signs.
+void disarm(std::string& text) {
+  const auto is_number = [&] {  // telephone numbers, too
+    return text.find_first_of("0123456789") != text.npos && text.find_first_not_of("0123456789 .,()/-", 1) == text.npos;
+  };
+  while (text.starts_with('=') || text.starts_with('@') || text.starts_with('\t') ||
+         ((text.starts_with('+') || text.starts_with('-')) && !is_number()))
+    text.erase(0, 1);
+}
+
+// A stranger's payer, as it may be stored here.
+Payer received_payer(const PayerData& received) {
+  Payer payer = shared_part_of<Payer>(received);
+  base::for_each_field<Payer>([&](const auto& field) {
+    auto& value = payer.*field.member;
+    if constexpr (std::is_same_v<decltype(value), std::string&>)
+      disarm(value);
+    else if constexpr (std::is_same_v<decltype(value), std::optional<std::string>&>)
+      if (value) disarm(*value);
+  });
+  payer.created_at = payer.updated_at = base::dates::now();
+  return payer;
+}
+
 }  // namespace
 
 Result<> publish(const Payer& payer) {
@@ -57,13 +82,13 @@ Result<std::string> import_global_payers(const base::Progress& progress) {
     };
     stored_numbers();  // nothing is fetched that could not be compared
     const global_broadcast::Fetched fetched = take(global_broadcast::fetch_global_payers());
+    const auto held = take(db::restore_lock::keep_restores_out());
     const std::set<std::string> known = stored_numbers();  // people went on working while the server took its time
     std::size_t imported = 0;
     for (const PayerData& received : fetched.payers) {
       if (progress.stopped()) throw base::Failure({"Abgebrochen"});
-      if (known.contains(received.ik_number)) continue;
-      Payer payer = shared_part_of<Payer>(received);
-      payer.created_at = payer.updated_at = base::dates::now();
+      const Payer payer = received_payer(received);
+      if (known.contains(payer.ik_number)) continue;
       take(store.insert(payer));
       ++imported;
     }

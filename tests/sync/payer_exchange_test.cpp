@@ -65,6 +65,23 @@ TEST_F(PayerExchange, BringsThreeNewPayersToAnotherInstallationOnce) {
   EXPECT_EQ(text_of("global_processed_ids"), "m1,m2,m3,m4");
 }
 
+TEST_F(PayerExchange, TakesNoFormulaForTheNextSpreadsheet) {
+  take(publish({.name = "=+@HYPERLINK(1)",
+                .ik_number = "=7",
+                .address = "\t-cmd|' /C calc'!A0",
+                .city = "-5",
+                .contact_phone = "+49 (0)30/12-3"}));
+  const support::DataFolder other;
+  EXPECT_EQ(imported(), "1 Kostenträger aus dem globalen Broadcast importiert.");
+  take(db::with_store(&ConfigDb::set, "global_processed_ids", ""));
+  EXPECT_EQ(imported(), "0 Kostenträger aus dem globalen Broadcast importiert.");
+  auto database = other.database();
+  EXPECT_EQ(support::value(
+                database,
+                "SELECT name || ';' || ik_number || ';' || address || ';' || city || ';' || contact_phone FROM payers"),
+            "HYPERLINK(1);7;cmd|' /C calc'!A0;-5;+49 (0)30/12-3");
+}
+
 TEST_F(PayerExchange, SendsTheAgreedPayloadUnderTheKeyOfItsGroup) {
   take(db::with_store(&ConfigDb::set, "global_broadcast_context", "unter-uns"));
   take(publish({.name = "Träger", .ik_number = "1", .notes = "intern", .agreement_terms = "geheim"}));
