@@ -76,7 +76,7 @@ TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
   };
   for (const Case& entry : {Case{"Preis pro Minute (€):", "viel", "Preis pro Minute: Bitte", "1.5"},
                             Case{"Preis pro Minute (€):", "1e999", "Preis pro Minute: Bitte", "0.865"},
-                            Case{"z.B. 5.00", "-5", "Pauschalpreis pro Besuch: Bitte", "5,125"},
+                            Case{"z.B. 5.00", "1.500", "Pauschalpreis pro Besuch: Bitte", "5,13"},
                             Case{"Gültig ab (YYYY-MM-DD):", "2025-02-30", "Gültig ab: Bitte", ""},
                             Case{"z.B. 2026-12-31", "31.12.2026", "Gültig bis: Bitte", " 2026-12-31 "},
                             Case{"Gültig ab (YYYY-MM-DD):", "2027-01-01", "Das Ende liegt vor dem Beginn", ""}}) {

@@ -160,7 +160,7 @@ TEST(Fields, NameWhatTheyCannotRead) {
     amount.set_text(nonsense);
     EXPECT_TRUE(amount.value().error().text.starts_with("Betrag: ")) << nonsense;
   }
-  for (const auto& [typed, sound] : {std::pair{"8:30", true}, {":30", false}, {"24:00", false}}) {
+  for (const auto& [typed, sound] : {std::pair{"8:30", true}, {"9.30", true}, {":30", false}, {"24:00", false}}) {
     time.set_text(typed);
     EXPECT_EQ(time.value().has_value(), sound) << typed;
   }

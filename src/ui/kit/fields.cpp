@@ -1,5 +1,7 @@
 #include "ui/kit/fields.h"
 
+#include <cstring>
+#include <memory>
 #include <ranges>
 
 #include "base/numbers.h"
@@ -16,6 +18,61 @@ bool has_endless_word(std::string_view text) {
                              [&](char byte) { return (word = byte == ' ' || byte == '\n' ? 0 : word + 1) > 2000; });
 }
 
+// Before a program changes a text. With a selected text GTK gives up X11's selection, hears of that late, and then
+// takes it for the loss of whatever was selected since.
+template <class Field>
+void unselect(Field& field) {
+  int from = 0, to = 0;
+  if (field.get_selection_bounds(from, to)) field.get_primary_clipboard()->set_text("");
+}
+
+// GTK offers to undo whatever changed a field.
+template <class Field, class Fill>
+void fill(Field& field, const Fill& work) {
+  unselect(field);
+  field.set_enable_undo(false);
+  work();
+  field.set_enable_undo();
+}
+bool is_filling(const Gtk::Editable& field) { return !field.get_enable_undo(); }
+
+// GTK would take a pasted line break into the line. What is stored stays as it is.
+void keep_in_one_line(GtkEditable* field, const char* added, int size, int* place, gpointer) {
+  std::string line(added, size < 0 ? std::strlen(added) : static_cast<std::size_t>(size));
+  if (line.find_first_of("\r\n") == line.npos || !gtk_editable_get_enable_undo(field)) return;
+  line = base::text::replace_all(line, "\r\n", "\n");
+  std::ranges::replace_if(
+      line, [](char byte) { return byte == '\r' || byte == '\n'; }, ' ');
+  g_signal_stop_emission_by_name(field, "insert-text");
+  gtk_editable_insert_text(field, line.data(), static_cast<int>(line.size()), place);
+}
+
+// Selects the whole text at the first press into a field, and at every second one of a double click. What it returns is
+// whether somebody is at work in the text, so that a press places the cursor.
+template <class Field>
+std::shared_ptr<bool> select_by_press(Field& field) {
+  const auto at_work = std::make_shared<bool>(false);
+  const auto press = Gtk::GestureClick::create();
+  press->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  press->signal_pressed().connect([&field, at_work, gesture = press.get()](int count, double x, double y) {
+    Gtk::Widget* pressed = field.pick(x, y, Gtk::PickFlags::INSENSITIVE);
+    while (pressed && pressed != &field && !dynamic_cast<Gtk::Button*>(pressed)) pressed = pressed->get_parent();
+    const bool on_text = !pressed || pressed == &field;
+    if (on_text && count == 1 && *at_work) return;
+    field.grab_focus();
+    field.select_region(0, -1);
+    *at_work = on_text;
+    // GTK would go on to place the cursor, or to select a word.
+    if (on_text) gesture->set_state(Gtk::EventSequenceState::CLAIMED);
+  });
+  field.add_controller(press);
+  const auto keyboard = Gtk::EventControllerFocus::create();
+  keyboard->signal_leave().connect([at_work] { *at_work = false; });
+  field.add_controller(keyboard);
+  field.signal_changed().connect([&field, at_work] { *at_work = !is_filling(field); });
+  return at_work;
+}
+
 }  // namespace
 
 using base::Result;
@@ -26,12 +83,18 @@ TextField::TextField(const std::string& placeholder, int characters) {
   if (!placeholder.empty()) set_placeholder_text(placeholder);
   set_valign(Gtk::Align::CENTER);
   utils::grab_focus_on_click(*this);
+  g_signal_connect(gtk_editable_get_delegate(Gtk::Editable::gobj()), "insert-text", G_CALLBACK(keep_in_one_line),
+                   nullptr);
   if (characters == 0) return;
   // A placeholder may be all that names the field.
   const int width = std::max(characters, static_cast<int>(base::text::length(placeholder)));
   set_width_chars(width);
   set_max_width_chars(width);
   set_halign(Gtk::Align::START);
+}
+
+void TextField::set_text(const Glib::ustring& text) {
+  fill(*this, [&] { Gtk::Entry::set_text(text); });
 }
 
 std::string TextField::trimmed() const { return std::string(base::text::trim(typed())); }
@@ -62,6 +125,10 @@ tl::unexpected<base::Error> TextField::refusal(const std::string& request) const
   return base::fail(refusal_.empty() ? named(request) : refusal_);
 }
 
+DigitsField::DigitsField(const std::string& placeholder, int characters) : TextField(placeholder, characters) {
+  select_by_press(*this);
+}
+
 void AmountField::set(std::optional<double> amount) {
   if (!amount) return set_text("");
   const std::string cents = fmt::format("{:.2f}", *amount);
@@ -69,8 +136,11 @@ void AmountField::set(std::optional<double> amount) {
 }
 
 Result<double> AmountField::value() const {
-  const auto amount = base::numbers::parse_amount(typed());
-  if (!amount || *amount < 0) return refusal("Bitte geben Sie einen Betrag ein, zum Beispiel 0,80.");
+  const bool sum = kind_ == Money::sum;
+  const auto amount = sum ? base::numbers::parse_euros(typed()) : base::numbers::parse_amount(typed());
+  if (!amount || *amount < 0)
+    return refusal(sum ? "Bitte geben Sie einen Betrag ohne Tausenderpunkt ein, zum Beispiel 1500,50."
+                       : "Bitte geben Sie einen Betrag ein, zum Beispiel 0,80.");
   return *amount + 0.0;  // "-0" is 0
 }
 
@@ -96,8 +166,8 @@ Result<Date> DateField::value() const {
 }
 
 Result<Time> TimeField::value() const {
-  if (const auto time = base::dates::parse_time(fmt::format("{:0>5}", trimmed())); time && trimmed().size() >= 4)
-    return *time;
+  const std::string typed = base::text::replace_all(trimmed(), ".", ":");
+  if (const auto time = base::dates::parse_time(fmt::format("{:0>5}", typed)); time && typed.size() >= 4) return *time;
   return refusal("Bitte geben Sie eine Uhrzeit wie 08:30 ein.");
 }
 
@@ -116,15 +186,27 @@ SpinField::SpinField(double least, double most, double step, unsigned digits)
   signal_output().connect(
       [this] {
         const auto typed = read();
-        return get_enable_undo() && (!typed || *typed == get_value());
+        const bool stays = !is_filling(*this) && (!typed || *typed == get_value());
+        if (!stays) unselect(*this);
+        return stays;
       },
       false);
+  const auto at_work = select_by_press(*this);
+  signal_value_changed().connect([this, at_work] {
+    if (!keyboard::is_in(*this)) return;
+    select_region(0, -1);
+    *at_work = false;
+  });
+  // Whoever scrolls a page must not change the numbers that pass below the pointer.
+  const auto controllers = observe_controllers();
+  for (guint place = 0; place < controllers->get_n_items(); ++place)
+    if (const auto wheel = std::dynamic_pointer_cast<Gtk::EventControllerScroll>(controllers->get_object(place)))
+      wheel->set_propagation_phase(Gtk::PropagationPhase::NONE);
+  set(least);
 }
 
 void SpinField::set(double number) {
-  set_enable_undo(false);
-  set_value(number);
-  set_enable_undo();
+  fill(*this, [&] { set_value(number); });
 }
 
 Result<double> SpinField::value() const {

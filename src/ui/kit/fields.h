@@ -22,6 +22,8 @@ class TextField : public Gtk::Entry, public Named {
   // With a number of characters it is that narrow; without, as wide as its place.
   explicit TextField(const std::string& placeholder = "", int characters = 0);
 
+  // What the program fills in or empties cannot be undone.
+  void set_text(const Glib::ustring& text);
   void set(const std::string& text) { set_text(text); }
   std::string typed() const { return get_text().raw(); }
   std::string trimmed() const;
@@ -40,26 +42,39 @@ class TextField : public Gtk::Entry, public Named {
   std::string refusal_;
 };
 
-// `value` refuses an empty field, `optional_value` reads it as nothing.
-template <class Value>
-class TypedField : public TextField {
+// For a number, such as an id or a part of a date, which is replaced more often than mended: the first click into the
+// field selects all of it, as Tab does, and so does a double click. A later click places the cursor.
+class DigitsField : public TextField {
  public:
-  using TextField::TextField;
+  explicit DigitsField(const std::string& placeholder = "", int characters = 0);
+};
+
+// `value` refuses an empty field, `optional_value` reads it as nothing.
+template <class Value, class Field = DigitsField>
+class TypedField : public Field {
+ public:
+  using Field::Field;
   virtual base::Result<Value> value() const = 0;
   base::Result<std::optional<Value>> optional_value() const {
-    if (trimmed().empty()) return std::nullopt;
+    if (this->trimmed().empty()) return std::nullopt;
     return value().map([](const Value& read) { return std::optional(read); });
   }
 };
 
-// A comma or a point, finite and not negative.
+// Whoever types "1.500" as a sum does not mean 1.50 €. Only rates, such as a price per minute, have more decimals.
+enum class Money { sum, rate };
+
+// Euros, with a comma or a point, finite and not negative.
 class AmountField : public TypedField<double> {
  public:
-  explicit AmountField(const std::string& placeholder = "", int characters = 10)
-      : TypedField(placeholder, characters) {}
+  explicit AmountField(const std::string& placeholder = "", Money kind = Money::sum)
+      : TypedField(placeholder, 10), kind_(kind) {}
   // With two decimals, and all others that it has.
   void set(std::optional<double> amount);
   base::Result<double> value() const override;
+
+ private:
+  Money kind_;
 };
 
 class NumberField : public TypedField<int> {
@@ -76,7 +91,7 @@ class NumberField : public TypedField<int> {
 // "7.3.2024" or "2024-03-07". A field that takes either shows the first.
 enum class DateForm { german, iso, either };
 
-class DateField : public TypedField<base::dates::Date> {
+class DateField : public TypedField<base::dates::Date, TextField> {
  public:
   explicit DateField(const std::string& placeholder = "", DateForm form = DateForm::german)
       : TypedField(placeholder, 12), form_(form) {}
@@ -87,7 +102,7 @@ class DateField : public TypedField<base::dates::Date> {
   DateForm form_;
 };
 
-// "8:30" or "08:30".
+// "8:30", "08:30" or "8.30".
 class TimeField : public TypedField<base::dates::Time> {
  public:
   explicit TimeField(const std::string& placeholder = "") : TypedField(placeholder, 6) {}

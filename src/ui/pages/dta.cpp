@@ -63,7 +63,8 @@ class ExportTab : public View {
   }
 
   const base::dates::Date opened_on_ = base::dates::today();
-  TextField month_{"1-12", 4}, year_{"2026", 6}, ik_{"Alle (leer lassen)", 20};
+  DigitsField month_{"1-12", 4}, year_{"2026", 6};
+  TextField ik_{"Alle (leer lassen)", 20};
   Gtk::Box& buttons_ = row(
       {button("Prüfen", on(&ExportTab::check)), button("DTA exportieren", on(&ExportTab::export_month)).suggested()});
   StatusLine status_;
@@ -141,7 +142,7 @@ class KeysTab : public View {
 
   bool loaded_ = false;
   std::optional<std::int64_t> payer_id_;
-  TextField payer_{"Kostenträger-ID", 8};
+  DigitsField payer_{"Kostenträger-ID", 8};
   Label status_;
   Gtk::Box& actions_ = row({button("RSA-Schlüsselpaar generieren", on(&KeysTab::generate)),
                             button("Public Key importieren", on(&KeysTab::choose_import)),

@@ -131,7 +131,8 @@ class InventoryPage : public Page {
   Choice<std::string> condition_{choices_of({present, defective, missing})};
   TextField serial_{"Seriennummer / IMEI"}, location_{"Standort / Raum"}, responsible_{"Verantwortlich"};
   DateField purchased_{"Anschaffung (JJJJ-MM-TT)", DateForm::iso};
-  TextField value_{"Wert (€)", 10}, note_{"Notiz"};
+  DigitsField value_{"Wert (€)", 10};
+  TextField note_{"Notiz"};
   StatusLine status_;
   Label count_;
   RecordList<InventoryItem> items_;

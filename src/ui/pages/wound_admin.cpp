@@ -33,7 +33,7 @@ class SizeField : public TypedField<float> {
 };
 
 // A day and a time, to the minute.
-class MomentField : public TypedField<DateTime> {
+class MomentField : public TypedField<DateTime, TextField> {
  public:
   using TypedField::TypedField;
   void set(std::optional<DateTime> moment) { set_text(moment ? base::dates::format(*moment).substr(0, 16) : ""); }

@@ -35,7 +35,7 @@ class BillingPage : public Page {
   }
 
   const base::dates::Date opened_ = base::dates::today();
-  TextField month_{"Monat (1-12)", 4}, year_{"Jahr", 6};
+  DigitsField month_{"Monat (1-12)", 4}, year_{"Jahr", 6};
   Tabs tabs_;
 };
 

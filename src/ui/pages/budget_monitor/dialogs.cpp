@@ -45,7 +45,8 @@ class LimitForm : public FormWindow {
   const std::int64_t patient_id_;
   Choice<int> year_;
   Choice<std::string> category_{choices_of({"SGB V", "SGB XI", "SGB XI §45b", respite_and_short_term, "Privat"})};
-  TextField amount_{"Limit-Betrag (€)"}, notes_{"Notiz (optional)"};
+  DigitsField amount_{"Limit-Betrag (€)"};
+  TextField notes_{"Notiz (optional)"};
 };
 
 void show_report(Gtk::Widget* owner, const std::string& title, windows::Size size, const Items& items) {

@@ -48,7 +48,7 @@ class Person : public Gtk::Box, public Handlers {
   }
 
   std::string name_, unreadable_;
-  TextField id_{"", 8};
+  DigitsField id_{"", 8};
   Choice<std::int64_t> names_;
 };
 

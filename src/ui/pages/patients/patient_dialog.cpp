@@ -64,7 +64,7 @@ class PatientForm : public FormWindow {
     add_text("Versichertennummer", &Patient::insurance_id);
     add_text("Name der Krankenkasse", &Patient::insurance_name);
     add_text("Kennnummer des Trägers (IK-Nummer)", &Patient::insurance_company_id);
-    add_text("Pflegegrad (1-5)", &Patient::care_level);
+    add_text<DigitsField>("Pflegegrad (1-5)", &Patient::care_level);
   }
 
   void add_billing() {
@@ -112,17 +112,17 @@ class PatientForm : public FormWindow {
     add_long_text(&Patient::notes);
   }
 
-  template <class Field>
+  template <class Entry = TextField, class Field>
   TextField* make_entry(const std::string& caption, Field field, int characters = 0) {
-    auto* entry = &make<TextField>(caption, characters);
+    auto* entry = &make<Entry>(caption, characters);
     entry->set(shown(opened_.*field));
     remember([entry] { return entry->typed(); }, field);
     return entry;
   }
 
-  template <class Field>
+  template <class Entry = TextField, class Field>
   TextField* add_text(const std::string& caption, Field field) {
-    TextField* entry = make_entry(caption, field);
+    TextField* entry = make_entry<Entry>(caption, field);
     add_fields({{caption, entry}});
     return entry;
   }
@@ -215,7 +215,7 @@ class PatientForm : public FormWindow {
   std::int64_t stored_id_ = opened_.id;
   std::vector<std::function<void(Patient&)>> inputs_;
   TextField *first_name_ = nullptr, *last_name_ = nullptr;
-  TextField day_{"TT", 3}, month_{"MM", 3}, year_{"JJJJ", 5}, relief_budget_{"Aktueller Stand (€)", 10};
+  DigitsField day_{"TT", 3}, month_{"MM", 3}, year_{"JJJJ", 5}, relief_budget_{"Aktueller Stand (€)", 10};
 };
 
 }  // namespace

@@ -73,7 +73,8 @@ class PrescriptionForm : public FormWindow {
   }
 
   std::int64_t id_;
-  TextField patient_id_{"", 8}, number_{"", 20}, diagnosis_key_{"z.B. I10.0", 10}, diagnosis_;
+  DigitsField patient_id_{"", 8};
+  TextField number_{"", 20}, diagnosis_key_{"z.B. I10.0", 10}, diagnosis_;
   TextField doctor_, doctor_ik_{"", 12}, doctor_address_;
   Choice<std::string> type_{choices_of({"Häusliche Krankenpflege", "Medikament", "Verbandmittel", "Hilfsmittel",
                                         "Soziotherapie", "Betäubungsmittel (BtM)"})};

@@ -68,7 +68,7 @@ class LkTab : public View {
     refill();
   }
 
-  TextField punktwert_{"", 8};
+  DigitsField punktwert_{"", 8};
   double known_punktwert_ = 0;
   StatusLine status_;
   RecordList<LkDefinition> table_;

@@ -52,7 +52,7 @@ class PriceForm : public FormWindow {
 
   Choice<std::int64_t> type_;
   Choice<std::string> category_;
-  AmountField rate_, flat_rate_{"z.B. 5.00"};
+  AmountField rate_{"", Money::rate}, flat_rate_{"z.B. 5.00"};
   DateField from_{"", DateForm::iso}, until_{"z.B. 2026-12-31", DateForm::iso};
   TextField notes_;
 };

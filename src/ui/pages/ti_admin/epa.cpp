@@ -62,7 +62,7 @@ class EpaTab : public Tab {
 
   Label& simulated_ = hint("Dateibasierter Mock-Modus. Dokumente werden in epa_documents/ gespeichert.");
   PatientIdField uploaded_patient_{"Patienten-ID (z.B. 1, 2, 3…)", 26};
-  TextField listed_patient_{"Patienten-ID", 26};
+  DigitsField listed_patient_{"Patienten-ID", 26};
   Button upload_{"FHIR-Bundle erstellen & hochladen", on(&EpaTab::upload)},
       query_{"Abfragen", on(&EpaTab::refresh_epa_list)};
   CardList<EpaDocument> documents_{line_of};

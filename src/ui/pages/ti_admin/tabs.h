@@ -29,9 +29,9 @@ class Tab : public kit::View {
 };
 
 // A patient's number, typed: a sign at most, digits, and nothing else.
-class PatientIdField : public kit::TextField {
+class PatientIdField : public kit::DigitsField {
  public:
-  using TextField::TextField;
+  using DigitsField::DigitsField;
   std::optional<std::int64_t> id() const { return base::numbers::parse<std::int64_t>(typed()); }
 };
 
