@@ -8,6 +8,7 @@
 #include "support/screen.h"
 
 // Last, since it makes macros of common words.
+#include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 #include <gdk/x11/gdkx.h>
 
@@ -19,6 +20,10 @@ constexpr std::chrono::milliseconds double_click_time(1000);
 constexpr int same_place = 10;
 
 Display* server() { return gdk_x11_display_get_xdisplay(gdk_display_get_default()); }
+
+void let_pass(std::chrono::steady_clock::time_point press) {
+  Screen::until([&] { return std::chrono::steady_clock::now() > press + double_click_time; });
+}
 
 void settle() {
   XSync(server(), False);
@@ -64,7 +69,7 @@ void Hand::click(const Target& target, unsigned button) {
   point_at(target);
   if (pointer_.window != pressed_.window ||
       std::max(std::abs(pointer_.x - pressed_.x), std::abs(pointer_.y - pressed_.y)) <= same_place)
-    pause();
+    let_pass(pressed_at_);
   press(button);
 }
 
@@ -81,9 +86,21 @@ void Hand::wheel(const Target& target, int notches) {
 void Hand::drag(const Target& from, const Target& to) {
   point_at(from);
   pause();
+  // The mark of a window manager, without which GTK finds no window to drop anything on.
+  const Atom state = XInternAtom(server(), "WM_STATE", False);
+  const long normal[] = {NormalState, None};
+  XChangeProperty(server(), pointer_.window, state, state, 32, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(normal), 2);
   XTestFakeButtonEvent(server(), 1, True, CurrentTime);
   settle();
+  // A drag begins after a first step, and finds out where it is at each of the others.
+  for (int step = 0; step < 4; ++step) {
+    XTestFakeRelativeMotionEvent(server(), 5, 5, CurrentTime);
+    settle();
+  }
   point_at(to);
+  XTestFakeRelativeMotionEvent(server(), 1, 1, CurrentTime);
+  settle();
   XTestFakeButtonEvent(server(), 1, False, CurrentTime);
   settle();
 }
@@ -102,6 +119,7 @@ void Hand::key(const std::string& name, std::chrono::milliseconds held) {
   }
   for (const guint key : keys) stroke(key, true);
   if (held.count() > 0) Screen::until([] { return false; }, held);
+  struck_at_ = std::chrono::steady_clock::now();
   for (auto key = keys.rbegin(); key != keys.rend(); ++key) stroke(*key, false);
   settle();
 }
@@ -110,9 +128,7 @@ void Hand::type(const std::string& text) {
   for (const gunichar letter : Glib::ustring(text)) key(gdk_keyval_name(gdk_unicode_to_keyval(letter)));
 }
 
-void Hand::pause() {
-  Screen::until([&] { return std::chrono::steady_clock::now() > pressed_at_ + double_click_time; });
-}
+void Hand::pause() { let_pass(std::max(pressed_at_, struck_at_)); }
 
 void Hand::point_at(const Target& target) {
   if (!target.widget) return;

@@ -44,7 +44,7 @@ class Hand {
   void key(const std::string& name, std::chrono::milliseconds held = {});  // as GDK names it: "Return", "ctrl+z"
   void type(const std::string& text);                                      // what a German keyboard has
 
-  // Until what comes next is no part of a double click.
+  // Until what comes next is no part of a double click, nor of a key struck twice.
   void pause();
 
  private:
@@ -56,7 +56,7 @@ class Hand {
   void press(unsigned button);
 
   Place pointer_, pressed_;
-  std::chrono::steady_clock::time_point pressed_at_;
+  std::chrono::steady_clock::time_point pressed_at_, struck_at_;
 };
 
 }  // namespace support

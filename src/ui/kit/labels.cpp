@@ -45,7 +45,8 @@ void mache_kopierbar(Gtk::Label& label) {
   press->signal_pressed().connect([&label](int, double, double) { label.set_can_focus(); });
   label.add_controller(press);
   const auto focus = Gtk::EventControllerFocus::create();
-  focus->signal_leave().connect([&label] { label.set_can_focus(false); });
+  // It also hears of the leave when the label goes with the keyboard in it.
+  focus->signal_leave().connect(sigc::track_object([&label] { label.set_can_focus(false); }, label));
   label.add_controller(focus);
 
   const auto click = Gtk::GestureClick::create();
@@ -72,22 +73,6 @@ void grab_focus_on_click(Gtk::Entry& entry) {
     if (!entry.has_focus()) gtk_entry_grab_focus_without_selecting(entry.gobj());
   });
   entry.add_controller(click);
-}
-
-Gtk::Button& once_per_double_click(Gtk::Button& button) {
-  const auto is_second_press = +[](GtkEventController*, GdkEvent* event, gpointer) -> gboolean {
-    if (gdk_event_get_event_type(event) != GDK_BUTTON_PRESS) return false;
-    // Of all such buttons: where the first press removed a row, the second lands on the button of the next.
-    static guint32 pressed_at = 0;
-    const guint32 now = gdk_event_get_time(event), last = std::exchange(pressed_at, now);
-    return std::cmp_less(now - last, Gtk::Settings::get_default()->property_gtk_double_click_time().get_value());
-  };
-  // A gesture could not keep the press from the button's own.
-  GtkEventController* events = gtk_event_controller_legacy_new();
-  gtk_event_controller_set_propagation_phase(events, GTK_PHASE_CAPTURE);
-  g_signal_connect(events, "event", G_CALLBACK(is_second_press), nullptr);
-  gtk_widget_add_controller(GTK_WIDGET(button.gobj()), events);
-  return button;
 }
 
 void attach_popover(Gtk::Button& button, Gtk::Popover& popover) {

@@ -20,9 +20,6 @@ void mache_kopierbar(Gtk::Label& label);
 // A click anywhere into the entry moves the keyboard focus there.
 void grab_focus_on_click(Gtk::Entry& entry);
 
-// For a button that empties its fields: the second half of a double click would store them empty.
-Gtk::Button& once_per_double_click(Gtk::Button& button);
-
 // Makes a click on the button open and close the popover, which leaves the button before its window goes.
 void attach_popover(Gtk::Button& button, Gtk::Popover& popover);
 

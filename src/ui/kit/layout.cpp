@@ -237,7 +237,7 @@ Gtk::Button& icon_button(const std::string& svg, const std::string& name, sigc::
   Gtk::Button& made = *icons::icon_button(svg, 16, "#9aa0a8", name);
   made.set_valign(Gtk::Align::CENTER);
   made.signal_clicked().connect(std::move(work));
-  return utils::once_per_double_click(made);  // many of them remove their row without asking
+  return made;
 }
 
 Gtk::Widget& wide(Item item) {

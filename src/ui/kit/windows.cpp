@@ -7,6 +7,7 @@
 
 #include "ui/kit/fields.h"
 #include "ui/kit/keyboard.h"
+#include "ui/kit/presses.h"
 
 using namespace ui::kit;
 
@@ -73,13 +74,14 @@ void guard_new_windows(GListModel* windows, guint first, guint, guint added, gpo
   for (guint place = first; place < first + added; ++place) {
     gpointer window = g_list_model_get_item(windows, place);
     g_signal_connect(window, "enable-debugging", G_CALLBACK(refuse_inspector), nullptr);
+    presses::watch(GTK_WINDOW(window));
     g_object_unref(window);
   }
 }
 
-// Control+Shift+I would open GTK's inspector, in which anybody can show what is hidden and unlock what is locked. It
-// does so from every window, also from those that GTK makes itself, such as a file chooser.
-void keep_inspector_shut() {
+// For every window, also those that GTK makes itself, such as a file chooser. Control+Shift+I would open GTK's
+// inspector there, in which anybody can show what is hidden and unlock what is locked.
+void guard_windows() {
   static bool done = false;
   if (std::exchange(done, true)) return;
   GListModel* windows = gtk_window_get_toplevels();
@@ -112,7 +114,7 @@ void close_on_escape(Gtk::Window& window) {
 
 void present(Gtk::Window* window) {
   keyboard::watch(*window);
-  keep_inspector_shut();
+  guard_windows();
   if (window->get_modal()) {
     close_on_escape(*window);
     // A window that asks for an answer stands over the one it was opened from.
@@ -131,7 +133,7 @@ void show_message(Gtk::Widget* owner, const std::string& title, const std::strin
   Gtk::MessageDialog* message = make_message(owner, title, text);
   message->set_focus(*message->add_button(button, Gtk::ResponseType::OK));
   message->signal_response().connect([message](int) { message->close(); });
-  present(message);
+  presses::when_nobody_types([message] { present(message); });
 }
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
@@ -142,7 +144,7 @@ void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) 
     message->close();
     if (answer == Gtk::ResponseType::OK) work();
   });
-  present(message);
+  presses::when_nobody_types([message] { present(message); });
 }
 
 void ask_to_delete(Gtk::Widget* owner, const std::string& question, sigc::slot<void()> work) {

@@ -4,6 +4,7 @@
 #include "db/deployment_db.h"
 #include "db/visit_db.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/presses.h"
 
 namespace ui::calendar_view {
 namespace {
@@ -51,8 +52,8 @@ class CalendarPage : public Page {
     title_.set_width_chars(18);  // the buttons beside it stay under the pointer
     details_.add_css_class("plain-lines");
     details_.fit_rows(190);
-    add({centered(row({button("Vorheriger Monat", on(&CalendarPage::turn, -1)), centered(title_),
-                       button("Nächster Monat ▶", on(&CalendarPage::turn, 1)),
+    add({centered(row({presses::counting(button("Vorheriger Monat", on(&CalendarPage::turn, -1))), centered(title_),
+                       presses::counting(button("Nächster Monat ▶", on(&CalendarPage::turn, 1))),
                        button("Heute", on(&CalendarPage::turn_to_today))})),
          centered(row({text(colored(blue, "●") + " Einsatz"), text(colored(green, "●") + " Bestätigt"),
                        text(colored(red, "■") + " Heute")},

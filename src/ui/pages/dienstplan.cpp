@@ -6,6 +6,7 @@
 #include "platform_utils.h"
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/presses.h"
 
 namespace ui::dienstplan {
 namespace {
@@ -51,11 +52,12 @@ class DienstplanPage : public Page {
     heading_.set_width_chars(26);  // the buttons beside it stay under the pointer
 
     auto& head = make<Gtk::Overlay>();
-    head.set_child(column({centered(row({button("Vorwoche", on(&DienstplanPage::turn, -1)), centered(heading_),
-                                         button("Nächste Woche ▶", on(&DienstplanPage::turn, 1))})),
-                           centered(row({button("PDF erstellen", on(&DienstplanPage::export_pdf)),
-                                         button("Drucken", on(&DienstplanPage::preview)),
-                                         button("Per E-Mail senden", on(&DienstplanPage::mail))}))}));
+    head.set_child(
+        column({centered(row({presses::counting(button("Vorwoche", on(&DienstplanPage::turn, -1))), centered(heading_),
+                              presses::counting(button("Nächste Woche ▶", on(&DienstplanPage::turn, 1)))})),
+                centered(row({button("PDF erstellen", on(&DienstplanPage::export_pdf)),
+                              button("Drucken", on(&DienstplanPage::preview)),
+                              button("Per E-Mail senden", on(&DienstplanPage::mail))}))}));
     picture_.set_halign(Gtk::Align::END);
     head.add_overlay(at_top(picture_));
     empty_.set_vexpand();

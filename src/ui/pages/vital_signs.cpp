@@ -4,7 +4,6 @@
 #include "business/care/vital_signs.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
-#include "ui/kit/labels.h"
 #include "ui/shared/patient_drop_down.h"
 
 using namespace ui::kit;
@@ -61,7 +60,7 @@ class VitalSignsPage : public Page {
                     line("Schmerz (0–10)", pain_, "")})},
              Gap::wide),
          row({wide(captioned("Notizen:", wide(notes_))), recorded_by_,
-              utils::once_per_double_click(button("Speichern", on(&VitalSignsPage::save)).suggested()),
+              button("Speichern", on(&VitalSignsPage::save)).suggested(),
               refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
          status_, heading("Messverlauf"), column({titles_, history_}, Gap::none), trend_});
     diastolic_.name_after("Diastolischer Blutdruck");

@@ -1,0 +1,171 @@
+#include "ui/kit/presses.h"
+
+#include <cmath>
+#include <optional>
+#include <string_view>
+#include <utility>
+
+namespace ui::presses {
+namespace {
+
+constexpr char heard_mark[] = "its-presses-are-heard";
+constexpr char counting_mark[] = "counts-or-turns-pages";
+constexpr gint64 quiet = G_USEC_PER_SEC;
+constexpr guint32 longest_pause_of_a_held_key = 3000;  // after a longer one, its release went to another program
+
+// Their times are those of the events, since a busy window hears of them late.
+struct Click {
+  GdkSurface* window;
+  double x, y;
+  guint32 time;
+  bool counts;
+};
+struct Stroke {  // of Enter or Space
+  guint key;
+  guint32 time;
+};
+
+std::optional<Click> last_click;
+std::optional<Stroke> last_stroke;
+bool is_down = false;          // that key
+gint64 last_key = -quiet;      // of any kind
+guint press_source = 0;        // what the main loop was at when somebody pressed something
+bool moves_keyboard = false;   // that press
+GtkWidget* reached = nullptr;  // by such a press, since the last stroke
+
+guint current_source() {
+  GSource* source = g_main_current_source();
+  return source ? g_source_get_id(source) : 0;
+}
+
+bool within_double_click(guint32 before, guint32 now) {
+  return std::cmp_less(now - before, Gtk::Settings::get_default()->property_gtk_double_click_time().get_value());
+}
+
+// What a person takes for a button. Notebooks' tabs and the entries of menus have no class of their own.
+bool is_button(GtkWidget* widget) {
+  const std::string_view name = gtk_widget_get_css_name(widget);
+  return GTK_IS_BUTTON(widget) || GTK_IS_CHECK_BUTTON(widget) || GTK_IS_SWITCH(widget) || name == "tab" ||
+         name == "modelbutton";
+}
+
+bool counts(GtkWidget* widget) {
+  if (!GTK_IS_BUTTON(widget)) return false;
+  const char* label = gtk_button_get_label(GTK_BUTTON(widget));
+  return g_object_get_data(G_OBJECT(widget), counting_mark) || g_strcmp0(label, "+") == 0 ||
+         g_strcmp0(label, "−") == 0 || gtk_widget_get_ancestor(widget, GTK_TYPE_SPIN_BUTTON) ||
+         gtk_widget_get_ancestor(widget, GTK_TYPE_CALENDAR);
+}
+
+GtkWidget* button_at(GtkWidget* within, double x, double y) {
+  GtkWidget* widget = gtk_widget_pick(within, x, y, GTK_PICK_DEFAULT);
+  // A popover hangs on its button, and is none.
+  while (widget && !is_button(widget)) widget = GTK_IS_NATIVE(widget) ? nullptr : gtk_widget_get_parent(widget);
+  return widget;
+}
+
+bool is_spare_click(GdkEvent* event) {
+  if (gdk_button_event_get_button(event) != GDK_BUTTON_PRIMARY) return false;
+  Click click{gdk_event_get_surface(event), 0, 0, gdk_event_get_time(event), false};
+  gdk_event_get_position(event, &click.x, &click.y);
+  GtkNative* native = gtk_native_get_for_surface(click.window);
+  double left = 0, top = 0;
+  gtk_native_get_surface_transform(native, &left, &top);
+  GtkWidget* button = button_at(GTK_WIDGET(native), click.x - left, click.y - top);
+  click.counts = button && counts(button);
+  for (; GDK_IS_POPUP(click.window); click.window = gdk_popup_get_parent(GDK_POPUP(click.window))) {
+    click.x += gdk_popup_get_position_x(GDK_POPUP(click.window));
+    click.y += gdk_popup_get_position_y(GDK_POPUP(click.window));
+  }
+  const auto before = std::exchange(last_click, click);
+  if (!button || !before || !within_double_click(before->time, click.time)) return false;
+  if (click.counts && before->counts) return false;
+  return before->window != click.window ||
+         std::hypot(click.x - before->x, click.y - before->y) <=
+             Gtk::Settings::get_default()->property_gtk_double_click_distance().get_value();
+}
+
+bool is_spare_stroke(guint key, guint32 time, GtkWidget* focus) {
+  const bool is_held =
+      std::exchange(is_down, true) && last_stroke->key == key && time - last_stroke->time < longest_pause_of_a_held_key;
+  const auto before = std::exchange(last_stroke, Stroke{key, time});
+  const bool brought = std::exchange(reached, nullptr) == focus;
+  if (!focus || counts(focus)) return false;
+  // Enter also presses a form's button from within a field.
+  if (is_held) return is_button(focus) || (key != GDK_KEY_space && !GTK_IS_TEXT_VIEW(focus));
+  return GTK_IS_BUTTON(focus) && !brought && before && within_double_click(before->time, time);
+}
+
+gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
+  const GdkEventType type = gdk_event_get_event_type(event);
+  const guint key = type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE ? gdk_key_event_get_keyval(event) : 0;
+  const bool is_stroke = key == GDK_KEY_Return || key == GDK_KEY_KP_Enter || key == GDK_KEY_space;
+  if (type == GDK_KEY_RELEASE && is_stroke) is_down = false;
+  if (type != GDK_BUTTON_PRESS && type != GDK_KEY_PRESS) return false;
+
+  press_source = current_source();
+  moves_keyboard = type == GDK_BUTTON_PRESS || key == GDK_KEY_Tab || key == GDK_KEY_ISO_Left_Tab ||
+                   (key >= GDK_KEY_Left && key <= GDK_KEY_Down) || (key >= GDK_KEY_KP_Left && key <= GDK_KEY_KP_Down);
+  if (type == GDK_BUTTON_PRESS) return is_spare_click(event);
+  last_key = g_get_monotonic_time();
+  GtkRoot* window = gtk_widget_get_root(gtk_event_controller_get_widget(controller));
+  return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(window));
+}
+
+// GTK presses a button a moment after the key, from a timer.
+gboolean note_click(GSignalInvocationHint*, guint, const GValue*, gpointer) {
+  press_source = current_source();
+  return true;
+}
+
+void hear_in(GtkWidget* window_or_popover) {
+  // A gesture could not keep a press from others.
+  GtkEventController* events = gtk_event_controller_legacy_new();
+  gtk_event_controller_set_propagation_phase(events, GTK_PHASE_CAPTURE);
+  g_signal_connect(events, "event", G_CALLBACK(hear), nullptr);
+  gtk_widget_add_controller(window_or_popover, events);
+}
+
+// Not earlier, so that it hears of everything before the window's other controllers.
+void start(GtkWidget* window, gpointer) {
+  g_signal_handlers_disconnect_by_func(window, reinterpret_cast<gpointer>(start), nullptr);
+  hear_in(window);
+}
+
+void follow_keyboard(GtkWindow* window, GParamSpec*, gpointer) {
+  GtkWidget* focus = gtk_window_get_focus(window);
+  reached = moves_keyboard && press_source == current_source() ? focus : nullptr;
+  // The window does not hear of what is pressed in a popover, which takes the keyboard when it opens.
+  GtkWidget* popover = focus ? gtk_widget_get_ancestor(focus, GTK_TYPE_POPOVER) : nullptr;
+  if (!popover || g_object_get_data(G_OBJECT(popover), heard_mark)) return;
+  g_object_set_data(G_OBJECT(popover), heard_mark, popover);
+  hear_in(popover);
+}
+
+}  // namespace
+
+void watch(GtkWindow* window) {
+  static bool done = false;
+  if (!std::exchange(done, true)) {
+    g_type_class_ref(GTK_TYPE_BUTTON);  // before that, it has no signals
+    g_signal_add_emission_hook(g_signal_lookup("clicked", GTK_TYPE_BUTTON), 0, note_click, nullptr, nullptr);
+  }
+  g_signal_connect(window, "map", G_CALLBACK(start), nullptr);
+  g_signal_connect(window, "notify::focus-widget", G_CALLBACK(follow_keyboard), nullptr);
+}
+
+Gtk::Button& counting(Gtk::Button& button) {
+  g_object_set_data(G_OBJECT(button.gobj()), counting_mark, button.gobj());
+  return button;
+}
+
+bool is_on_button(Gtk::Widget& widget, double x, double y) { return button_at(widget.gobj(), x, y) != nullptr; }
+
+void when_nobody_types(sigc::slot<void()> work) {
+  const gint64 wait = last_key + quiet - g_get_monotonic_time();
+  if (wait <= 0 || press_source == current_source()) return work();
+  Glib::signal_timeout().connect_once([work = std::move(work)] { when_nobody_types(work); },
+                                      static_cast<unsigned>(wait / 1000 + 1));
+}
+
+}  // namespace ui::presses

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <gtkmm.h>
+
+// What people mean by their presses. Many double-click everything, and hold Enter for a moment. GTK would take that for
+// several presses: of the same button, or of whatever has come to lie in its place.
+namespace ui::presses {
+
+// From now on, in this window: of a double click, only the first press works a button, and of a key held down, only the
+// first stroke. Shortly after an Enter or Space, another works only a button to which a person moved the keyboard.
+void watch(GtkWindow* window);
+
+// For a button that turns pages or counts: there, every press is meant. A "+" or "−" and GTK's own are known.
+Gtk::Button& counting(Gtk::Button& button);
+
+bool is_on_button(Gtk::Widget& widget, double x, double y);
+
+// At once where it comes of a press. What opens by itself, such as a finished job's message, waits until nobody has
+// typed for a second: it takes the keyboard, and the next blank would be its answer.
+void when_nobody_types(sigc::slot<void()> work);
+
+}  // namespace ui::presses

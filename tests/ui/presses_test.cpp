@@ -1,0 +1,173 @@
+#include "ui/kit/presses.h"
+
+#include <gtest/gtest.h>
+
+#include "support/hand.h"
+#include "support/screen.h"
+#include "ui/kit/kit.h"
+#include "ui/kit/labels.h"
+
+using namespace ui::kit;
+using namespace std::chrono_literals;
+using support::Hand;
+using support::Screen;
+
+namespace {
+
+// Each press adds its button's letter. A press on one of the rows also removes it, and the next row takes its place and
+// the keyboard.
+struct Form : Dialog {
+  Form() : Dialog(nullptr, "Formular") {
+    refill("abc");
+    Gtk::Button& turning = ui::presses::counting(button("Woche", note("w")));
+    add({rows, row({button("Weiter", note("n")), button("+", note("+")), turning, tick}), row({number, name}),
+         row({button("Fragen", [this] { ask(this, {"Wirklich?"}, note("!")); })})});
+  }
+
+  sigc::slot<void()> note(const std::string& letter) {
+    return [this, letter] { pressed += letter; };
+  }
+
+  void refill(const std::string& left) {
+    Items buttons;
+    for (const char letter : left)
+      buttons.emplace_back(button(std::string(1, letter), [this, left, letter] {
+        pressed += letter;
+        std::string rest = left;
+        refill(rest.erase(rest.find(letter), 1));
+      }));
+    replace_in(rows, buttons);
+    if (!buttons.empty() && get_mapped()) ui::utils::focus_in_place(*buttons.front().widget);
+  }
+
+  // GTK presses a button a moment after its key.
+  void enter(Hand& hand) {
+    hand.key("Return");
+    Screen::until([this, before = pressed] { return pressed != before; }, 400ms);
+  }
+
+  std::string pressed;
+  Gtk::Box& rows = column({});
+  Check tick{"Aktiv"};
+  SpinField number{0, 100, 1};
+  TextField name{"Name"};
+};
+
+struct Case {
+  const char* what;
+  std::function<void(Hand&, Form&)> act;
+  std::string pressed;
+};
+
+}  // namespace
+
+TEST(Presses, WorkAButtonAsOftenAsAPersonMeant) {
+  Screen screen;
+  Hand hand;
+  const Case cases[] = {
+      {"a double click", [](Hand& h, Form&) { h.double_click("Weiter"); }, "n"},
+      {"two clicks", [](Hand& h, Form&) { h.click("Weiter"), h.click("Weiter"); }, "nn"},
+      {"a double click that removes its row", [](Hand& h, Form&) { h.double_click("a"); }, "a"},
+      {"two quick clicks on two rows", [](Hand& h, Form&) { h.click("c"), h.click("a"); }, "ca"},
+      {"a double click on a button that counts", [](Hand& h, Form&) { h.double_click("+"); }, "++"},
+      {"a double click on a button that turns pages", [](Hand& h, Form&) { h.double_click("Woche"); }, "ww"},
+      {"a double click on a tick",
+       [](Hand& h, Form& form) { h.double_click("Aktiv"), form.pressed += form.tick.value() ? "on" : "off"; }, "on"},
+      {"a double click on GTK's own +",
+       [](Hand& h, Form& form) {
+         h.double_click(*form.number.get_last_child()), form.pressed += form.number.get_text();
+       },
+       "2"},
+      {"Enter held down", [](Hand& h, Form& form) { form.refill("abc"), h.key("Return", 1500ms); }, "a"},
+      {"Enter twice", [](Hand& h, Form& form) { form.refill("abc"), form.enter(h), form.enter(h); }, "a"},
+      {"Enter, and later again",
+       [](Hand& h, Form& form) { form.refill("abc"), form.enter(h), h.pause(), form.enter(h); }, "ab"},
+      {"Enter, Tab, Enter", [](Hand& h, Form& form) { form.refill("abc"), form.enter(h), h.key("Tab"), form.enter(h); },
+       "ac"},
+      {"a blank in a text, and Enter where the keyboard went by itself",
+       [](Hand& h, Form& form) { h.click("Name"), h.type("a "), form.refill("abc"), form.enter(h); }, ""},
+  };
+  for (const Case& each : cases) {
+    auto& form = ui::windows::open<Form>();
+    hand.pause();
+    each.act(hand, form);
+    EXPECT_EQ(form.pressed, each.pressed) << each.what;
+    form.close();
+  }
+}
+
+TEST(Presses, OfADoubleClickThatClosesAWindowMissTheOneBehind) {
+  Screen screen;
+  Hand hand;
+  int pressed = 0;
+  auto& sheet = ui::windows::open<Gtk::Window>();
+  sheet.set_default_size(800, 600);
+  Gtk::Button& dose = button("○", [&] { ++pressed; });
+  sheet.set_child(tall(filling(dose)));
+  auto& form = ui::windows::open<Dialog>(&sheet, "Formular");
+  form.add_buttons({form.close_button()});
+  hand.double_click("Schließen");
+  ASSERT_EQ(screen.windows().size(), 1u);
+  EXPECT_EQ(pressed, 0);
+  hand.click(dose);
+  EXPECT_EQ(pressed, 1);
+}
+
+TEST(Presses, OfADoubleClickWorkAMenuOnce) {
+  Screen screen;
+  Hand hand;
+  auto& form = ui::windows::open<Form>();
+  Gtk::Popover menu;
+  menu.set_child(button("Löschen", form.note("l")));
+  Gtk::Button& more = button("Mehr", {});
+  ui::utils::attach_popover(more, menu);
+  form.add({more});
+  hand.click("Mehr");
+  hand.double_click("Löschen");
+  EXPECT_EQ(form.pressed, "l");
+  hand.pause();
+  hand.key("Return");
+  Screen::until([] { return false; }, 400ms);
+  EXPECT_EQ(form.pressed, "ll");
+  form.close();
+  Screen::settle();
+}
+
+TEST(Message, OfAFinishedJobWaitsForThoseWhoType) {
+  Screen screen;
+  Hand hand;
+  auto& form = ui::windows::open<Form>();
+  hand.click("Name");
+  hand.type("54 ge");
+  Glib::signal_timeout().connect_once([&] { show_message(&form, "Export fertig"); }, 1);
+  hand.type("messen bitte ");
+  EXPECT_EQ(form.name.typed(), "54 gemessen bitte ");
+  EXPECT_TRUE(screen.until([&] { return screen.shows("Export fertig"); }));
+  hand.click("OK");
+  hand.click("Fragen");
+  EXPECT_TRUE(screen.shows("Wirklich?")) << "at once, as it comes of a press";
+  hand.click("Cancel");
+  form.name.grab_focus();
+  hand.key("Tab");
+  hand.key("Return");
+  EXPECT_TRUE(screen.until([&] { return screen.shows("Wirklich?"); }, 700ms));
+}
+
+TEST(Labels, GoWithTheKeyboardInThem) {
+  Screen screen;
+  Hand hand;
+  struct Refusing : FormWindow {
+    Refusing() : FormWindow(nullptr, "Neu") {}
+    Result<> store() override { return fail("Name fehlt."); }
+  };
+  ui::windows::open<Refusing>();
+  hand.click("Speichern");
+  Gtk::Label* line = nullptr;
+  for (Gtk::Label* label : screen.all<Gtk::Label>())
+    if (label->get_text() == "Name fehlt.") line = label;
+  ASSERT_TRUE(line);
+  hand.click(*line);
+  hand.click(*line);
+  hand.key("Escape");
+  EXPECT_TRUE(screen.windows().empty());
+}
