@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "support/hand.h"
+#include "support/planning.h"
 #include "support/screen.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
@@ -151,6 +152,27 @@ TEST(Message, OfAFinishedJobWaitsForThoseWhoType) {
   hand.key("Tab");
   hand.key("Return");
   EXPECT_TRUE(screen.until([&] { return screen.shows("Wirklich?"); }, 700ms));
+}
+
+TEST(VisitList, SwapsTwoVisitsOnlyWhereARowWasDragged) {
+  Screen screen;
+  support::Service service;
+  Hand hand;
+  service.plan(1, 1, "2027-01-05", "08:00", "08:30");
+  service.plan(2, 2, "2027-01-05", "09:00", "09:30");
+  screen.log_in("admin");
+  screen.open("deployment");
+  ASSERT_TRUE(screen.until([&] { return screen.shows("Krause"); }));
+  const auto times = [&] { return service.value("SELECT group_concat(start_time) FROM deployments"); };
+  const auto row_of = [&](int nth) { return screen.find("Bearbeiten", nth)->get_ancestor(GTK_TYPE_BOX)->get_parent(); };
+  Gtk::Widget& second = *row_of(2);
+  hand.drag(*screen.find("Bearbeiten"), second);
+  hand.drag("geplant", second);
+  EXPECT_EQ(times(), "08:00,09:00");
+  hand.key("Escape");
+  hand.drag(*row_of(1), *row_of(2));
+  EXPECT_TRUE(screen.until([&] { return screen.shows("Zeiten getauscht: "); }));
+  EXPECT_EQ(times(), "09:00,08:00");
 }
 
 TEST(Labels, GoWithTheKeyboardInThem) {

@@ -7,6 +7,7 @@
 #include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
+#include "ui/kit/presses.h"
 #include "ui/pages/deployment/dialogs.h"
 
 namespace ui::deployment {
@@ -30,12 +31,19 @@ Gtk::Box& cells_of(const Line& line) {
                               Text(glyph(visit)) + (line.conflict ? tag("#FF4444", " [!!]") : Text())});
 }
 
-// A dragged visit travels as its id in digits.
-Gtk::Widget& draggable(Gtk::Widget& row, std::int64_t id) {
+// A dragged visit travels as its id in digits. `dragged` becomes the last one.
+Gtk::Widget& draggable(Gtk::Widget& row, const DeploymentRow& visit, DeploymentRow& dragged) {
   const auto source = Gtk::DragSource::create();
   source->set_actions(Gdk::DragAction::MOVE);
   source->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
-  source->set_content(Glib::wrap(gdk_content_provider_new_typed(G_TYPE_STRING, std::to_string(id).c_str())));
+  // Whoever slips off a button or a drop-down means no drag.
+  source->signal_prepare().connect(
+      [&row, &dragged, visit](double x, double y) -> Glib::RefPtr<Gdk::ContentProvider> {
+        if (presses::is_on_button(row, x, y)) return {};
+        dragged = visit;
+        return Glib::wrap(gdk_content_provider_new_typed(G_TYPE_STRING, std::to_string(visit.id).c_str()));
+      },
+      false);
   const auto lift = [&row, &dragging = *source](const Glib::RefPtr<Gdk::Drag>&) {
     dragging.set_icon(Glib::wrap(gtk_widget_paintable_new(row.gobj())), 0, 0);
     row.set_opacity(0.7);
@@ -69,7 +77,8 @@ class DeploymentPage : public Page {
               refresh_button(on(&DeploymentPage::refill)),
               captioned("Ansicht:", only_today_.on_change(on(&DeploymentPage::filter))),
               captioned("Filter:", member_.on_change(on(&DeploymentPage::filter)))}),
-         summary_, absences_, status_, column({titles_, lines_}, Gap::none)});
+         summary_, absences_, column({titles_, lines_}, Gap::none),
+         status_});  // above the list, it would move the rows under somebody's pointer
   }
 
   void refill() override {
@@ -115,7 +124,10 @@ class DeploymentPage : public Page {
   }
 
   // Years of visits may lie before today.
-  void filter() { refresh_deployment_list(base::dates::today()); }
+  void filter() {
+    status_.clear();
+    refresh_deployment_list(base::dates::today());
+  }
 
   Item card(std::size_t place) {
     const Line line = listing_.at(place);
@@ -136,7 +148,7 @@ class DeploymentPage : public Page {
                            button("Löschen", on(&DeploymentPage::ask_first, visit.id)),
                            button("Bestätigen", on(&DeploymentPage::confirm, visit))},
                           Gap::tight);
-    return draggable(taking_drops(styled(whole, "visit-row"), on(&DeploymentPage::swap, visit.id)), visit.id);
+    return draggable(taking_drops(styled(whole, "visit-row"), on(&DeploymentPage::swap, visit)), visit, dragged_);
   }
 
   void edit(const std::optional<DeploymentRow>& visit) {
@@ -149,24 +161,28 @@ class DeploymentPage : public Page {
   }
 
   void confirm(const DeploymentRow& visit) {
-    show_visit_confirm_dialog(this, visit, on(&DeploymentPage::changed, Result<>()));
+    show_visit_confirm_dialog(this, visit, on(&DeploymentPage::changed, Result<>(), std::string()));
   }
 
   void ask_first(std::int64_t id) { ask(this, {"Einsatz wirklich löschen?"}, on(&DeploymentPage::remove, id)); }
   void remove(std::int64_t id) { changed(with_store(&DeploymentDb::remove, id)); }
 
   bool move(const std::string& day, std::int64_t dropped) {
-    changed(with_store(&DeploymentDb::move_to_date, dropped, day));
+    changed(with_store(&DeploymentDb::move_to_date, dropped, day),
+            fmt::format("Verschoben: {} auf den {}.", dragged_.patient_name, day));
     return true;
   }
 
-  bool swap(std::int64_t target, std::int64_t dropped) {
-    if (dropped != target) changed(with_store(&DeploymentDb::swap_times, dropped, target));
-    return dropped != target;
+  bool swap(const DeploymentRow& target, std::int64_t dropped) {
+    if (dropped == target.id) return false;
+    changed(with_store(&DeploymentDb::swap_times, dropped, target.id),
+            fmt::format("Zeiten getauscht: {} {}, {} {}.", dragged_.patient_name, target.start_time,
+                        target.patient_name, dragged_.start_time));
+    return true;
   }
 
-  void changed(const Result<>& outcome) {
-    status_.report(outcome, {}, "Die Änderung konnte nicht gespeichert werden: ");
+  void changed(const Result<>& outcome, const std::string& what = "") {
+    status_.report(outcome, what, "Die Änderung konnte nicht gespeichert werden: ");
     refresh_deployment_list();
   }
 
@@ -180,6 +196,7 @@ class DeploymentPage : public Page {
   background::Latest reading_;
   std::optional<std::string> awaited_day_;
   std::string day_in_sight_;
+  DeploymentRow dragged_;
   CountedCards lines_{on(&DeploymentPage::card)};
 };
 
