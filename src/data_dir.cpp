@@ -1,5 +1,7 @@
 #include "data_dir.h"
 
+#include <sys/stat.h>
+
 #include <utility>
 
 #include <fmt/format.h>
@@ -50,14 +52,17 @@ fs::path init() {
   // Absolute, so that the path still names the folder once it is the current one.
   fs::path root = default_root();
   if (const fs::path absolute = fs::absolute(root, error); !error) root = absolute;
+  // It holds the health of many people. One that somebody made for others too stays as it is.
+  const mode_t usual = umask(077);
   fs::create_directories(root, error);
+  umask(usual);
   if (error) {
     fmt::print(
         stderr,
         "[Kestrowandelin] Konnte den Datenordner nicht anlegen:\n  {}\n  Fehler: {}\n\nDer Ordner muss existieren "
         "und schreibbar sein, sonst kann die Datenbank nicht geöffnet werden.\n",
         root.string(), error.message());
-    std::exit(1);
+    return root;
   }
   fs::current_path(root, error);
   if (error)

@@ -74,6 +74,13 @@ void show_fatal_db_error(const std::string& text) {
   while (dialog.get_visible()) Glib::MainContext::get_default()->iteration(true);
 }
 
+void show_not_opened(const std::string& reason) {
+  show_fatal_db_error(fmt::format(
+      "Die Datenbank konnte nicht geöffnet werden:\n\n{}\n\nPrüfen Sie, dass der Datenordner existiert und schreibbar "
+      "ist.\n(Datenordner: {})",
+      reason, data_dir::folder().string()));
+}
+
 base::Result<AppState> open_state(const fs::path& file) {
   return db::open_all_stores(file).and_then([&] { return AppState::open(file); });
 }
@@ -83,25 +90,50 @@ bool is_damaged(const base::Error& error) {
   return code == SQLITE_NOTADB || code == SQLITE_CORRUPT;
 }
 
-// Moves the database out of the way, with what SQLite keeps beside it. Its new place, or nothing.
+std::uintmax_t size_of(const fs::path& file) {
+  std::error_code missing;
+  const std::uintmax_t size = fs::file_size(file, missing);
+  return missing ? 0 : size;
+}
+
+// SQLite would begin a new database, and throw away what its log still holds of the old one. An empty file beside a
+// "-journal" is different: every first start passes through that.
+bool lost_beside_its_log(const fs::path& file) { return size_of(file) == 0 && size_of(file.string() + "-wal") > 0; }
+
+// Moves the database out of the way, with what SQLite keeps beside it. The new place of the first, or nothing.
 std::optional<fs::path> set_aside(const fs::path& file) {
   std::error_code error;
   // What another start has set aside in the same second stays.
   std::time_t second = std::time(nullptr);
-  fs::path kept;
+  std::string kept;
   do kept = file.parent_path() / fmt::format("kestrowandelin.db.corrupt-{}", second++);
-  while (fs::exists(kept, error));
-  fs::rename(file, kept, error);
-  if (error) return std::nullopt;
-  for (const char* beside : {"-journal", "-wal", "-shm"})
-    fs::rename(file.string() + beside, kept.string() + beside, error);
-  return kept;
+  while (fs::exists(kept, error) || fs::exists(kept + "-wal", error));
+  std::optional<fs::path> first;
+  for (const char* beside : {"", "-journal", "-wal", "-shm"}) {
+    fs::rename(file.string() + beside, kept + beside, error);
+    if (!error && !first) first = kept + beside;
+    if (error && error != std::errc::no_such_file_or_directory) return std::nullopt;
+  }
+  return first;
+}
+
+// Of the database's files, one that is there but may not be written. SQLite would open the others all the same, and
+// refuse whatever is entered later.
+std::optional<fs::path> unwritable_file(const fs::path& file) {
+  for (const char* beside : {"", "-wal", "-shm"}) {
+    const fs::path each = file.string() + beside;
+    if (access(each.c_str(), F_OK) == 0 && access(each.c_str(), W_OK) != 0) return each;
+  }
+  return std::nullopt;
 }
 
 // The state on the database; a damaged file is set aside once, as `kept`. Ends the process where there is no way to go
 // on.
 AppState open_or_recover(const fs::path& file, std::optional<fs::path>& kept) {
-  auto state = open_state(file);
+  const auto unwritable = unwritable_file(file);
+  auto state = unwritable ? base::fail(unwritable->string() + " ist schreibgeschützt oder gehört jemand anderem.")
+               : lost_beside_its_log(file) ? base::fail("database is missing beside its log", SQLITE_CORRUPT)
+                                           : open_state(file);
   if (state) return *state;
   const base::Error first = state.error();
   // A file that is merely locked, or that nobody may write, is somebody's data and stays where it is.
@@ -120,10 +152,7 @@ AppState open_or_recover(const fs::path& file, std::optional<fs::path>& kept) {
     }
   }
   fmt::print(stderr, "[Kestrowandelin] {}\n", first.text);
-  show_fatal_db_error(fmt::format(
-      "Die Datenbank konnte nicht geöffnet werden:\n\n{}\n\nPrüfen Sie, dass der Datenordner existiert und schreibbar "
-      "ist.\n(Datenordner: {})",
-      first.text, data_dir::root() ? data_dir::root()->string() : "?"));
+  show_not_opened(first.text);
   std::exit(1);
 }
 
@@ -172,6 +201,10 @@ void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
 }
 
 }  // namespace
+
+void show_no_folder() {
+  if (gtk_init_check()) show_not_opened("Der Datenordner lässt sich nicht anlegen.");
+}
 
 int run(int argc, char** argv) {
   const SingleInstanceGuard guard(data_dir::root().value_or("kestrowandelin") / "Kestrowandelin.exe.running");

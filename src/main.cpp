@@ -75,6 +75,11 @@ int main(int argc, char** argv) {
   data_dir::init();
 
   const std::string_view command = arguments.size() > 1 ? arguments[1] : std::string_view();
+  if (!data_dir::root()) {
+    constexpr std::string_view without_windows[] = {"remove-demo", "seed", "tp5", "pipe-cleaner"};
+    if (std::ranges::find(without_windows, command) == std::end(without_windows)) desktop::show_no_folder();
+    return 1;
+  }
   if (command == "remove-demo") {
     remove_demo();
     return 0;

@@ -1,4 +1,6 @@
+#include <linux/capability.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -32,6 +34,7 @@ class Desktop : public testing::Test {
     ASSERT_EQ(pipe(ends.data()), 0);
     program_ = fork();
     if (program_ == 0) {
+      prctl(PR_CAPBSET_DROP, CAP_DAC_OVERRIDE);  // else root may write everything
       dup2(ends[1], STDERR_FILENO);
       std::string program = support::program();
       std::vector<char*> words{program.data()};
@@ -100,6 +103,34 @@ TEST_F(Desktop, SetsADamagedFileAsideAndStartsAfresh) {
   EXPECT_EQ(content(folder.path() / "Kestrowandelin.exe.running"), "pid=" + std::to_string(program_));
   SQLite::Database fresh(file.string());
   EXPECT_EQ(support::value(fresh, "SELECT COUNT(*) FROM users"), "3");
+}
+
+// What was newest is still in the log, which SQLite would throw away.
+TEST_F(Desktop, SetsALogAsideWhoseDatabaseIsGone) {
+  std::ofstream(folder.path() / "kestrowandelin.db");
+  std::ofstream(folder.path() / "kestrowandelin.db-wal") << "the last week";
+  setenv("KX_AUTO_LOGIN", "admin", 1);
+  start();
+  const std::string errors = errors_until("[gui] window constructed: ");
+  const auto kept = set_aside();
+  ASSERT_EQ(kept.size(), 2) << errors;
+  EXPECT_EQ(content(kept[1]), "the last week");
+}
+
+TEST_F(Desktop, OpensNothingWhereOneOfTheFilesMayNotBeWritten) {
+  folder.database().exec("CREATE TABLE work (id INTEGER)");
+  for (const char* beside : {"", "-wal", "-shm"}) {
+    const fs::path file = folder.path() / ("kestrowandelin.db" + std::string(beside));
+    std::ofstream(file, std::ios::app).flush();
+    fs::permissions(file, fs::perms::owner_read);
+    const auto [code, errors] = run_without_screen();
+    EXPECT_EQ(code, 1);
+    EXPECT_TRUE(
+        errors.ends_with("[Kestrowandelin] " + file.string() + " ist schreibgeschützt oder gehört jemand anderem.\n"))
+        << errors;
+    fs::permissions(file, fs::perms::owner_all);
+    EXPECT_EQ(set_aside(), std::vector<fs::path>());
+  }
 }
 
 TEST_F(Desktop, LeavesALockedDatabaseAlone) {

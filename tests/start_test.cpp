@@ -74,7 +74,9 @@ TEST_F(Start, FindsItsDataFolder) {
   for (const Case& expected : cases) {
     const Outcome outcome = run("remove-demo", "R=" + root + "; cd $R; env -i " + expected.environment);
     EXPECT_EQ(outcome.code, 0) << outcome.output;
-    EXPECT_TRUE(std::filesystem::is_directory(folder.path() / expected.folder)) << expected.environment;
+    // Nobody else on the computer may read it.
+    EXPECT_EQ(std::filesystem::status(folder.path() / expected.folder).permissions(), std::filesystem::perms::owner_all)
+        << expected.environment;
   }
 }
 

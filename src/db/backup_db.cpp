@@ -221,6 +221,7 @@ bool BackupDb::is_sound(const fs::path& file, const base::Progress& progress) {
   return attempt([&] {
            const Connection connection = open_to_read(file);
            const std::stop_callback stopped(progress.stop, [&] { sqlite3_interrupt(connection->getHandle()); });
+           connection->exec("PRAGMA cache_size = -64000");  // it looks every row up in every index
            // To SQLite an empty file is a database as well.
            return pragma(*connection, "page_count") != "0" && pragma(*connection, "integrity_check(1)") == "ok";
          })
