@@ -6,6 +6,7 @@
 #include "db/with_store.h"
 #include "support/patients.h"
 #include "support/screen.h"
+#include "ui/shell/app_window.h"
 
 namespace fs = std::filesystem;
 using base::take;
@@ -31,6 +32,22 @@ struct AdminPages : testing::Test {
     screen.open(page);
     Screen::finish_work();
   }
+  // In a main window, with its sidebar.
+  void begin_as(const char* username) {
+    screen.log_in(username);
+    ui::app_window::build_ui(screen.app, screen.state);
+    open("backup");
+  }
+  static void make_backup() {
+    run("Backup erstellen");
+    EXPECT_TRUE(Screen::shows("Backup erfolgreich: kestrowandelin_"));
+  }
+  static void restore() {
+    Screen::click("success");
+    Screen::click("Wiederherstellen");
+    run("Yes");
+    Screen::click("OK");
+  }
   std::string value(const char* sql) {
     SQLite::Database database = screen.folder.database();
     return support::value(database, sql);
@@ -39,33 +56,45 @@ struct AdminPages : testing::Test {
   Screen screen;
 };
 
-TEST_F(AdminPages, ARestoreAsksFirstAndPutsChangeCaptureBack) {
-  open("backup");
-  run("Backup erstellen");
-  EXPECT_TRUE(Screen::shows("Backup erfolgreich: kestrowandelin_"));
-  screen.log_in("admin");
+TEST_F(AdminPages, ARestoreAsksFirstThenBeginsAnew) {
+  begin_as("admin");
+  make_backup();
   add("Später");
-
   Screen::click("success");
   Screen::click("Wiederherstellen");
   run("No");
   EXPECT_EQ(value("SELECT COUNT(*) FROM patients"), "2");
+
+  screen.state.set_current_patient_id(2);
+  Gtk::Window* before = screen.state.get_window();
+  SQLite::Database busy = screen.folder.database();
+  busy.exec("BEGIN IMMEDIATE");
   Screen::click("Wiederherstellen");
-  run("Yes");
-  EXPECT_TRUE(Screen::shows("Wiederherstellung erfolgreich! Sicherheitskopie: kestrowandelin.db.pre-restore."));
+  Screen::click("Yes");
+  before->close();
+  EXPECT_TRUE(before->get_visible());
+  EXPECT_FALSE(before->get_child()->is_sensitive());
+  busy.exec("ROLLBACK");
+  Screen::finish_work();
+
+  EXPECT_TRUE(Screen::shows("Wiederherstellung erfolgreich!"));
+  EXPECT_TRUE(Screen::shows("Sicherheitskopie: kestrowandelin.db.pre-restore."));
+  Screen::click("OK");
+  EXPECT_EQ(Screen::windows(), std::vector{screen.state.get_window()});
+  EXPECT_TRUE(Screen::shows("Abmelden"));
+  EXPECT_EQ(screen.state.get_current_user()->username, "admin");
+  EXPECT_FALSE(screen.state.get_current_patient_id());
   EXPECT_EQ(value("SELECT COUNT(*) FROM patients"), "1");
-  EXPECT_FALSE(Screen::shows("Bitte melden Sie sich neu an."));
   screen.folder.database().exec("UPDATE patients SET city = 'Ulm'");
   EXPECT_EQ(value("SELECT COUNT(*) FROM sync_log"), "1");
 }
 
 TEST_F(AdminPages, TheSettingsShowWhatARestoreBroughtBack) {
   screen.folder.database().exec("INSERT INTO app_settings VALUES ('company_iban', 'DE02')");
-  open("backup");
-  run("Backup erstellen");
+  begin_as("admin");
+  make_backup();
   open("settings");
   Screen::type("IBAN:", "falsch");
-  Screen::type("Stadt:", "Ulm");
   Screen::click("Einstellungen speichern");
   Screen::click("OK");
   Screen::type("Stadt:", "Neu-Ulm");
@@ -74,26 +103,20 @@ TEST_F(AdminPages, TheSettingsShowWhatARestoreBroughtBack) {
   EXPECT_EQ(Screen::typed("Stadt:"), "Neu-Ulm");
 
   open("backup");
-  Screen::click("success");
-  Screen::click("Wiederherstellen");
-  run("Yes");
+  restore();
   open("settings");
   EXPECT_EQ(Screen::typed("IBAN:"), "DE02");
   EXPECT_EQ(Screen::typed("Stadt:"), "");
 }
 
-TEST_F(AdminPages, AfterARestoreNobodyWorksUnderAnotherPersonsId) {
-  open("backup");
-  run("Backup erstellen");
-  screen.folder.database().exec("UPDATE users SET username = 'chefin' WHERE username = 'admin'");
-  screen.log_in("chefin");
-  screen.state.set_current_patient_id(1);
-  Screen::click("success");
-  Screen::click("Wiederherstellen");
-  run("Yes");
-  EXPECT_TRUE(Screen::shows("Bitte melden Sie sich neu an."));
-  EXPECT_EQ(screen.state.get_current_user()->id, 0);
-  EXPECT_FALSE(screen.state.get_current_patient_id());
+TEST_F(AdminPages, AfterARestoreAnotherAccountMustLogIn) {
+  begin_as("admin");
+  make_backup();
+  screen.folder.database().exec("UPDATE users SET password_hash = 'x', password_salt = 'y' WHERE username = 'admin'");
+  restore();
+  EXPECT_FALSE(screen.state.get_current_user());
+  EXPECT_FALSE(Screen::shows("Abmelden"));
+  EXPECT_EQ(Screen::windows().size(), 1u);
 }
 
 // Lets every timer expire that would take a day; how many there were.
@@ -111,13 +134,17 @@ int let_a_day_pass() {
 
 TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   open("backup");
-  Screen::click("Auto-Backup aktivieren");
+  run("Auto-Backup aktivieren");
+  EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "1") << "none was there yet";
+  run("Auto-Backup aktivieren");
+  run("Auto-Backup aktivieren");
+  EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "1") << "the newest is younger than a day";
   screen.state.get_window()->close();
   ASSERT_TRUE(Screen::until([&] { return !screen.state.get_window(); }));
   EXPECT_EQ(let_a_day_pass(), 1);
   Screen::settle();
   Screen::finish_work();
-  EXPECT_EQ(value("SELECT group_concat(notes) FROM backup_history"), "Auto-Backup (alle 24 h)");
+  EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history WHERE notes = 'Auto-Backup (alle 24 h)'"), "2");
 
   open("backup");
   EXPECT_TRUE(Screen::shows("Auto-Backup erstellt: "));
@@ -125,9 +152,35 @@ TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   EXPECT_EQ(let_a_day_pass(), 1);
   Screen::settle();
   Screen::finish_work();
-  EXPECT_TRUE(Screen::shows("3 Backup(s) gefunden."));
+  EXPECT_TRUE(Screen::shows("4 Backup(s) gefunden."));
   Screen::click("Auto-Backup aktivieren");
   EXPECT_EQ(let_a_day_pass(), 0);
+}
+
+TEST_F(AdminPages, AnAutomaticBackupThatFailsIsToldOnAnyPageOnce) {
+  open("backup");
+  fs::remove_all(screen.folder.path() / "backups");
+  take(base::files::write(screen.folder.path() / "backups", "in the way"));
+  Screen::click("Auto-Backup aktivieren");
+  open("tasks");
+  EXPECT_TRUE(Screen::shows("Das automatische Backup ist fehlgeschlagen."));
+  Screen::click("OK");
+  const auto wait_for_next = [] {
+    let_a_day_pass();
+    Screen::settle();
+    Screen::finish_work();
+  };
+  wait_for_next();
+  EXPECT_FALSE(Screen::shows("fehlgeschlagen"));
+  fs::remove(screen.folder.path() / "backups");
+  wait_for_next();
+  fs::remove_all(screen.folder.path() / "backups");
+  take(base::files::write(screen.folder.path() / "backups", "in the way"));
+  wait_for_next();
+  EXPECT_TRUE(Screen::shows("Das automatische Backup ist fehlgeschlagen."));
+  Screen::click("OK");
+  open("backup");
+  Screen::click("Auto-Backup aktivieren");
 }
 
 TEST_F(AdminPages, AChosenFileThatIsNoDatabaseIsRefused) {
@@ -175,6 +228,9 @@ TEST_F(AdminPages, WhatIsExportedCanBeImported) {
   Screen::choose("Konfliktstrategie:", "Immer einfügen");
   run("Import starten");
   EXPECT_TRUE(Screen::shows("  + Patient Eva Adler & Söhne"));
+  screen.folder.database().exec("CREATE TRIGGER no BEFORE INSERT ON patients BEGIN SELECT RAISE(ABORT, 'voll'); END");
+  run("Import starten");
+  EXPECT_TRUE(Screen::shows("Nicht gespeicherte Datensätze: 1"));
 }
 
 TEST_F(AdminPages, AProposalIsApprovedThenAppliedAndTheFiguresShowIt) {

@@ -9,6 +9,8 @@ using namespace ui::kit;
 using app_state::AppState;
 using business::backup::BackupManager;
 using business::backup::BackupRecord;
+using db::user_db::UserDb;
+using models::user::User;
 
 namespace ui::backup_admin {
 namespace {
@@ -28,12 +30,19 @@ class Schedule {
   void start(unsigned every_hours) {
     hours = every_hours;
     timer_ = Glib::signal_timeout().connect_seconds(sigc::mem_fun(*this, &Schedule::back_up), hours * 3600);
+    // An office that switches its computer off in the evening would never see the first one.
+    const auto backups = BackupManager::list_backups();
+    if (!backups || backups->empty() ||
+        base::dates::now() - backups->front().created_at >= std::chrono::hours(every_hours))
+      back_up();
   }
   void stop() {
     timer_.disconnect();
     last.reset();
   }
   bool running() const { return timer_.connected(); }
+  // Whoever made one by hand, too.
+  void succeeded() { told_ = false; }
 
   unsigned hours = 24;
   std::optional<Result<BackupRecord>> last;
@@ -47,14 +56,25 @@ class Schedule {
           return BackupManager::create_backup(note, progress);
         },
         [this](Result<BackupRecord> made) {
+          if (made)
+            succeeded();
+          else if (!std::exchange(told_, true))
+            tell(made.error().text);
           last = std::move(made);
           ran.emit();
         });
     return true;
   }
 
+  // Hardly anybody has this page open when it happens.
+  static void tell(const std::string& reason) {
+    const auto app = std::dynamic_pointer_cast<Gtk::Application>(Gio::Application::get_default());
+    show_message(app ? app->get_active_window() : nullptr, "Das automatische Backup ist fehlgeschlagen.", reason);
+  }
+
   sigc::connection timer_;
-  Gtk::Box owner_;  // of the work: it is in no window, so no logout gives the work up
+  bool told_ = false;  // of a failure, until a backup succeeds again
+  Gtk::Box owner_;     // of the work: it is in no window, so no logout gives the work up
 };
 
 class BackupPage : public Page {
@@ -106,6 +126,7 @@ class BackupPage : public Page {
         [note = note_.typed()](const base::Progress& progress) { return BackupManager::create_backup(note, progress); },
         [this](const Result<BackupRecord>& made) {
           refill();
+          if (made) schedule_.succeeded();
           status_.report(made, made ? fmt::format("Backup erfolgreich: {} ({})", made->filename, size_of(*made)) : "");
         });
     note_.set("");
@@ -162,32 +183,34 @@ class BackupPage : public Page {
         on(&BackupPage::restore, work));
   }
 
+  // Until it has ended, nobody shall work on what is being replaced, nor miss how it ended.
   void restore(const Restore& work) {
-    background::run(*this, busy("Wiederherstellung läuft…"), work, on(&BackupPage::show_restored));
+    auto& window = dynamic_cast<Gtk::Window&>(*get_root());
+    sigc::connection stays_open = window.signal_close_request().connect([] { return true; }, false);
+    background::run(*this, {{*window.get_child()}, &status_, "Wiederherstellung läuft…"}, work,
+                    [this, stays_open, before = stored_account()](const Result<std::string>& safety_copy) mutable {
+                      stays_open.disconnect();
+                      show_restored(safety_copy, before);
+                    });
   }
 
-  void show_restored(const Result<std::string>& safety_copy) {
-    refill();
-    const std::string success = "Wiederherstellung erfolgreich! Sicherheitskopie: " + safety_copy.value_or("");
-    if (!status_.report(safety_copy, success)) return;
-    state_.set_current_patient_id(0);  // in the backup that id may be somebody else's
-    if (!renew_login())
-      status_.warn(success +
-                   "\nIhr Benutzerkonto fehlt in dieser Sicherung oder hat dort andere Rechte. "
-                   "Bitte melden Sie sich neu an.");
+  void show_restored(const Result<std::string>& safety_copy, const std::optional<User>& before) {
+    if (!status_.report(safety_copy)) return refill();
+    const AppState state = state_;  // the page goes with its window
+    const std::optional<User> now = stored_account();
+    // Where nobody had a password yet, everybody could become anybody by restoring twice.
+    const bool same = before && now && now->is_active && now->password_hash == before->password_hash &&
+                      now->password_salt == before->password_salt && now->roles == before->roles;
+    state.set_current_patient_id(0);  // in the backup that id may be somebody else's
+    activate_action("win.begin-anew", Glib::Variant<gint64>::create(same ? now->id : 0));
+    show_message(state.get_app()->get_active_window(), "Wiederherstellung erfolgreich!",
+                 "Sicherheitskopie: " + *safety_copy);
   }
 
-  // The backup brought its own accounts, and its own change capture or none. Whether the account is what it was.
-  bool renew_login() {
-    using models::user::User;
-    const std::optional<User> before = state_.get_current_user();
-    if (!before) return true;
-    User now = *before;
-    now.id = 0;  // unless it is found, the id is not this person's any more
-    for (const User& user : with_store(&db::user_db::UserDb::get_all_users).value_or(std::vector<User>()))
-      if (user.is_active && user.username == before->username) now = user;
-    state_.set_current_user(now);
-    return now.id == before->id && now.roles == before->roles;
+  // What the database knows of whoever is logged in.
+  std::optional<User> stored_account() const {
+    const std::optional<User> user = state_.get_current_user();
+    return user ? with_store(&UserDb::get_user_by_id, user->id).value_or(std::nullopt) : std::nullopt;
   }
 
   void ask_to_remove() {

@@ -55,7 +55,12 @@ class ImportPage : public Page {
           return DataImporter::import_with_strategy(file, strategy, progress);
         },
         [this](const Result<ImportResult>& outcome) {
-          outcome ? status_.done("Fertig.") : status_.failed("Fehler");
+          if (!outcome)
+            status_.failed("Fehler");
+          else if (outcome->failed > 0)
+            status_.warn(fmt::format("Nicht gespeicherte Datensätze: {}", outcome->failed));
+          else
+            status_.done("Fertig.");
           result_.set(outcome ? outcome->report() : "Fehler: " + outcome.error().text);
         });
   }

@@ -92,11 +92,22 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
 
   Gtk::Stack& stack = pages::create_stack(state);
   stack.set_transition_type(Gtk::StackTransitionType::SLIDE_LEFT_RIGHT);
-  Gtk::Widget& sidebar = sidebar::create_sidebar(state, [app, state, window] {
+  const auto log_out = [app, state, window] {
     state.clear_current_user();
     window->close();
     start_app(app, state);
-  });
+  };
+  Gtk::Widget& sidebar = sidebar::create_sidebar(state, log_out);
+  // The same, but for an account that stays logged in; nobody has the id 0.
+  window->add_action_with_parameter(
+      "begin-anew", Glib::Variant<gint64>::variant_type(), [=](const Glib::VariantBase& account) {
+        const auto id = Glib::VariantBase::cast_dynamic<Glib::Variant<gint64>>(account).get();
+        const auto user = db::with_store(&db::user_db::UserDb::get_user_by_id, id).value_or(std::nullopt);
+        if (!user) return log_out();
+        window->close();
+        state.set_current_user(*user);
+        build_ui(app, state);
+      });
 
   auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
   scrolled.set_min_content_width(600);
