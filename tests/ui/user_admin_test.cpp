@@ -91,6 +91,11 @@ TEST_F(UserAdmin, KeepsWhatWasSwitchedWhenThePasswordIsRemoved) {
   screen.click("Bearbeiten", 2);  // gast
   screen.click("Sync erlaubt:");
   screen.click("Passwort entfernen (Login ohne Passwort)");
+  screen.click("Cancel");
+  EXPECT_FALSE(screen.shows("Passwort wurde entfernt"));
+  screen.click("Passwort entfernen (Login ohne Passwort)");
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("Passwort wurde entfernt"));
   screen.click("Speichern");
   EXPECT_FALSE(user("gast").sync_enabled);
 }
@@ -108,6 +113,7 @@ TEST_F(UserAdmin, PromisesNothingForAnAccountThatIsGone) {
   screen.click("Bearbeiten", 2);  // gast
   ASSERT_TRUE(db::with_store<db::user_db::UserDb>([&](auto& store) { return store.delete_user(user("gast").id); }));
   screen.click("Passwort entfernen (Login ohne Passwort)");
+  screen.click("OK");
   EXPECT_FALSE(screen.shows("Passwort wurde entfernt"));
   EXPECT_TRUE(screen.shows("Dieser Benutzer wurde inzwischen gelöscht."));
 }

@@ -105,7 +105,7 @@ class EditForm : public AccountForm {
               button("Token entfernen", on(&EditForm::clear_token)), button("Kopieren", on(&EditForm::copy_token)),
               button("QR-Code", on(&EditForm::show_qr))}),
          separator(), password("Neues Passwort (leer lassen = nicht ändern):", "Neues Passwort eingeben"),
-         button("Passwort entfernen (Login ohne Passwort)", on(&EditForm::clear_password))});
+         button("Passwort entfernen (Login ohne Passwort)", on(&EditForm::ask_to_clear_password))});
   }
 
  private:
@@ -129,6 +129,10 @@ class EditForm : public AccountForm {
     show_written(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
   }
   void clear_token() { show_written(with_store(&UserDb::clear_sync_token, user_.id)); }
+  void ask_to_clear_password() {
+    ask_to_delete(this, fmt::format("Passwort von „{}“ wirklich entfernen?", user_.display_name),
+                  on(&EditForm::clear_password));
+  }
   void clear_password() {
     const bool sync = sync_.value();  // which may not be stored yet
     show_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt");
