@@ -57,7 +57,9 @@ TEST_F(TiPage, AsksAndSendsInTheSimulation) {
   type("Patienten-ID (z.B. 1, 2, 3…)", "1 ");
   expect_told("Pflegebericht senden", "Ungültige Patienten-ID.");
   type("Patienten-ID (z.B. 1, 2, 3…)", "+1");
-  expect_told("Pflegebericht senden", "Pflegebericht gesendet. ID: KIM-");
+  press("Pflegebericht senden");
+  EXPECT_TRUE(shows("Pflegebericht gesendet. ID: KIM-") && shows(" (Simulation)"));
+  click("OK");
   EXPECT_TRUE(shows("KESTROWANDELIN-001 → praxis : Pflegebericht Eva Klein <b> vom "));
 
   click("ePA (Akte)");
@@ -69,7 +71,7 @@ TEST_F(TiPage, AsksAndSendsInTheSimulation) {
   EXPECT_TRUE(shows("Keine Dokumente für diesen Patienten.") && !shows("1 Dokumente"));
 
   click("C5 Compliance");
-  EXPECT_TRUE(shows("Erfüllungsgrad: 100%"));
+  EXPECT_TRUE(shows("Erfüllungsgrad: 100%") && shows("Geprüft wurde nichts."));
 }
 
 TEST_F(TiPage, TakesMedicationAndATransferSheetIntoTheRecord) {
@@ -105,6 +107,10 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
   EXPECT_TRUE(shows("QES konfiguriert & lesbar (CN: Pflege & Co, gültig bis "));
   type("Telematik-ID:", "3-1");
   expect_told("Konfiguration speichern", "Konfiguration gespeichert.");
+  for (int change = 0; change < 2; ++change) {
+    click("Simulationsmodus (Mock) — empfohlen für Tests");
+    expect_told("Konfiguration speichern", "erst mit der nächsten Anmeldung.");
+  }
 
   click("eLNW");
   type("Patienten-ID", "1");
@@ -118,11 +124,21 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
   expect_told("eLNW signieren & per KIM senden", "Signatur: Patientsbestätigung nicht erfasst");
   click("SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)");
   press("eLNW signieren & per KIM senden");
-  EXPECT_TRUE(shows(" | 2026-03-01 – 2026-03-31 | signiert | QES-CMS-SHA256 | KIM: KIM-"));
+  EXPECT_TRUE(shows(" | 2026-03-01 – 2026-03-31 | signiert | QES-CMS-SHA256 | KIM: KIM-") && shows(" (Simulation)"));
   auto database = folder.database();
   EXPECT_EQ(support::value(database, "SELECT service_summary || patient_confirmation_method FROM elnw_nachweise"),
             "Waschenvideo");
   EXPECT_EQ(support::value(database, "SELECT patient_consent_text FROM elnw_nachweise"), "Ja, gern");
+
+  const std::string review = R"({"item":{"id":")" + support::value(database, "SELECT id FROM elnw_nachweise") +
+                             R"(","consent_text":"Ja"},"signature":{"name":"Uta","confirmed_at":"heute",)"
+                             R"("method":"app","consent_text":"","confirmed":true}})";
+  setenv("KX_PHONE_ELNW_FILE", (folder.path() / "review.json").c_str(), 1);
+  base::take(base::files::write(folder.path() / "review.json", "[" + review + "]"));
+  expect_told("Handy-/App-SES übernehmen", "1 SES-Bestätigung(en)");
+  EXPECT_TRUE(shows(" | signiert, danach geändert | "));
+  EXPECT_TRUE(
+      support::value(database, "SELECT old_value FROM audit_log WHERE entity_type = 'elnw'").ends_with("Ja, gern"));
 }
 
 TEST_F(TiPage, ImportsPayersIntoTheAddressBook) {

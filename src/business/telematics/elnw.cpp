@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "base/crypto.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/text.h"
+#include "business/telematics/ti_texts.h"
+#include "db/audit_db.h"
 
 namespace business::elnw {
 namespace {
@@ -68,10 +71,19 @@ void confirm(Elnw& proof, const PatientConfirmation& confirmation) {
   proof.document_hash = hash_document(canonical_text(proof));
 }
 
+// For the audit log.
+std::string confirmation_of(const Elnw& proof) {
+  return fmt::format("{}: {} | {} | {} | {}", proof.id, proof.patient_name, proof.patient_confirmed_at,
+                     proof.patient_confirmation_method, proof.patient_consent_text);
+}
+
 Result<> sign_as_configured(Elnw& proof, const PatientConfirmation& confirmation) {
   const auto identity = kim_crypto::KimSigningIdentity::configured();
   if (!identity) return fail("KIM-QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
   if (!*identity) return fail(identity->error().text);
+  // The insurer would refuse what an expired certificate signed.
+  if (const auto ready = ti_texts::signature_readiness(); ready.level == ti_texts::Readiness::Level::broken)
+    return fail(ready.text);
   return sign_elnw_with_confirmation(proof, **identity, confirmation);
 }
 
@@ -150,19 +162,32 @@ std::filesystem::path phone_ses_path() {
   return named ? named : "elnw/elnw_review.json";
 }
 
-Result<int> sync_phone_ses(ElnwDb& store, const std::filesystem::path& file) {
+bool is_changed_since_signing(const Elnw& proof) {
+  if (!proof.is_signed()) return false;
+  const std::string signature = base::crypto::base64_decode(proof.signature_value).value_or("");
+  return signature.find(proof.document_hash) == std::string::npos;  // what it signed is inside it
+}
+
+Result<TakenOver> sync_phone_ses(ElnwDb& store, const std::filesystem::path& file) {
   return db::attempt([&] {
-    int changed = 0;
+    TakenOver taken;
     for (auto& [item, signature] : take(read_reviews(file))) {
       if (!signature || !signature->confirmed) continue;
       auto proof = take(store.get(item.id), fmt::format("eLNW '{}' nicht ladbar: ", item.id));
       if (!proof) continue;
       if (blank(signature->consent_text)) signature->consent_text = item.consent_text;
+      if (blank(signature->name) || blank(signature->confirmed_at) || blank(signature->consent_text)) {
+        ++taken.incomplete;
+        continue;
+      }
+      const std::string before = confirmation_of(*proof);
       confirm(*proof, *signature);
       take(store.save(*proof), fmt::format("eLNW '{}' nicht speicherbar: ", item.id));
-      ++changed;
+      if (const std::string now = confirmation_of(*proof); now != before)
+        db::log_audit("ses_taken_over", "elnw", proof->patient_id, "phone", before, now);
+      ++taken.changed;
     }
-    return changed;
+    return taken;
   });
 }
 

@@ -48,9 +48,16 @@ Result<ElnwDb> open_store();
 Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
                const std::string& recipient);
 
-// The file into which a phone writes confirmations, and taking them into the stored proofs: how many were changed.
-// Such a proof gets a new hash, and is neither signed nor sent again.
+// The file into which a phone writes confirmations, and taking them into the stored proofs. Such a proof gets a new
+// hash, and is neither signed nor sent again. The audit log keeps what it said before.
 std::filesystem::path phone_ses_path();
-Result<int> sync_phone_ses(ElnwDb& store, const std::filesystem::path& file);
+struct TakenOver {
+  int changed = 0;     // proofs
+  int incomplete = 0;  // confirmations without name, time or consent, which nobody could sign
+};
+Result<TakenOver> sync_phone_ses(ElnwDb& store, const std::filesystem::path& file);
+
+// Whether the signature belongs to what the proof said earlier.
+bool is_changed_since_signing(const Elnw& proof);
 
 }  // namespace business::elnw

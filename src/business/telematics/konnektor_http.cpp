@@ -53,6 +53,13 @@ Result<std::string> read_receipt(std::string_view answer) {
   return extract_id(answer);
 }
 
+// Some gateways refuse in an answer that is otherwise fine.
+Result<std::string> unless_refused(std::string answer) {
+  const auto said = json::parse(answer);
+  if (said && json::text_of(*said, "status") == "error") return fail("TI-Gateway meldet Fehlerstatus");
+  return answer;
+}
+
 Result<std::vector<KimMessage>> read_messages(const Json& list) {
   if (!list.is_array()) return json::detail::expected("a list", list);
   if (list.size() > most_messages) return fail(fmt::format("mehr als {} Nachrichten", most_messages));
@@ -114,6 +121,7 @@ Result<std::string> KonnektorHttpAdapter::exchange(const char* path, const base:
   if (status == 0) return fail("TI-Gateway nicht erreichbar: " + answer.error().text);
   if (!base::http::Response{status}.ok())
     return fail(fmt::format("TI-Gateway HTTP {}: {}", base::http::status_text(status), path));
+  if (answer && request.method == "POST") return unless_refused(std::move(answer->body));
   if (answer) return std::move(answer->body);
   if (path == std::string_view(kim_path) && request.method == "POST")
     return fail("TI-Gateway Antwort nicht lesbar: " + answer.error().text);
@@ -132,9 +140,8 @@ Result<Status> KonnektorHttpAdapter::get_status() const {
 
 Result<> KonnektorHttpAdapter::test_connection() const {
   return db::attempt([&] {
-    const std::string body = take(exchange("health", {}, {.largest_answer = largest_records}));
-    if (json::text_of(take(from_answer("health", json::parse(body))), "status") == "error")
-      throw base::Failure({"TI-Gateway meldet Fehlerstatus"});
+    const std::string body = take(exchange("health", {}, {.largest_answer = largest_records}).and_then(unless_refused));
+    take(from_answer("health", json::parse(body)));
     log("connection_test", std::nullopt,
         fmt::format("health; institution={}; workplace={}", config_.institution_id, config_.workplace_id));
   });

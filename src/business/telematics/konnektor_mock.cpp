@@ -30,13 +30,13 @@ constexpr char doctor_name[] = "Dr. med. Muster";
 std::string in_days(int days) { return base::dates::format(base::dates::days_after(base::dates::today(), days)); }
 
 // Files a record under a new id. Ids sort by age, and nothing that somebody typed gets into a file's name.
-Result<std::string> file_away(const fs::path& folder, const char* kind, Json record) {
-  const std::string id = fmt::format("{}-{}-{}", kind, base::stamp::unique(), base::crypto::random_hex(2));
-  record["id"] = id;
+Result<std::string> file_away(const fs::path& folder, const char* kind, Json record, const char* mark = "") {
+  const std::string name = fmt::format("{}-{}-{}", kind, base::stamp::unique(), base::crypto::random_hex(2));
+  record["id"] = name + mark;
   return base::prefixed(folder.string() + ": ", base::files::make_folder(folder).and_then([&] {
-           return base::files::write(folder / (id + ".json"), json::pretty(record));
+           return base::files::write(folder / (name + ".json"), json::pretty(record));
          }))
-      .map([&] { return id; });
+      .map([&] { return name + mark; });
 }
 
 void for_each_filed(const fs::path& folder, const std::function<void(const Json&)>& visit) {
@@ -120,7 +120,8 @@ Result<std::string> MockKonnektorAdapter::send_kim_message(const std::string& se
                     {"recipient_telematik_id", recipient},
                     {"subject", subject},
                     {"body", body},
-                    {"sent_at", base::dates::format(base::dates::now())}});
+                    {"sent_at", base::dates::format(base::dates::now())}},
+                   simulation_mark);
 }
 
 Result<std::string> MockKonnektorAdapter::send_kim_nursing_report(const std::string& sender,

@@ -155,6 +155,10 @@ TEST_F(Gateway, CallsNothingSentThatCannotHaveArrived) {
     EXPECT_EQ(refusal(adapter().send_kim_message("ich", "du", "", "a\tb\r\n")),
               "TI-Gateway Antwort ungültig (kim/messages): eine Webseite statt einer Quittung");
   }
+  for (const char* path : {"POST /kim/messages", "POST /epa/documents"})
+    server.answer(path, R"({"status":"error","id":"m-1"})");
+  EXPECT_EQ(refusal(adapter().send_kim_message("ich", "du", "", "")), "TI-Gateway meldet Fehlerstatus");
+  EXPECT_EQ(refusal(adapter().upload_epa_document("1", "Brief", "", {})), "TI-Gateway meldet Fehlerstatus");
   EXPECT_EQ(logged(), "NULL");
 }
 
@@ -174,6 +178,11 @@ TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
   const auto stored = [] { return db::with_store(&elnw::ElnwDb::list_by_patient, 1).value(); };
   EXPECT_EQ(issue(), "Signatur: KIM-QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
   const support::KimCertificate signer(folder.path() / "kim");
+  const std::string expired = folder.path() / "expired.crt";
+  support::shell("openssl x509 -days -1 -in " + signer.certificate + " -signkey " + signer.key + " -out " + expired);
+  setenv("KX_KIM_CERT_PEM", expired.c_str(), 1);
+  EXPECT_TRUE(issue().starts_with("Signatur: KIM-QES: QES ABGELAUFEN am ")) << issue();
+  setenv("KX_KIM_CERT_PEM", signer.certificate.c_str(), 1);
   EXPECT_EQ(issue(), "Telematik-ID des Pflegedienstes in der TI-Konfiguration fehlt.");
   base::take(TiEngine::save_config({.telematik_id = "3-1"}));
   EXPECT_EQ(issue(), "KIM-Versand: TI-Gateway HTTP 404 Not Found: kim/messages");

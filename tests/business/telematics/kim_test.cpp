@@ -167,20 +167,22 @@ TEST(Elnw, TakesConfirmationsFromAPhoneIntoAnOlderTable) {
   base::take(store.save(untouched));
   const auto take_over = [&](const std::string& text) {
     base::take(base::files::write(folder.path() / "review.json", text));
-    return elnw::sync_phone_ses(store, folder.path() / "review.json");
+    return elnw::sync_phone_ses(store, folder.path() / "review.json").map([](const elnw::TakenOver& taken) {
+      return fmt::format("{}, without {}", taken.changed, taken.incomplete);
+    });
   };
-  const auto review = [](const char* id, bool confirmed) {
-    return fmt::format(R"({{"item":{{"id":"{}","consent_text":"Wortlaut"}},"signature":{{"name":"Eva",
+  const auto review = [](const char* id, bool confirmed, const char* name = "Eva") {
+    return fmt::format(R"({{"item":{{"id":"{}","consent_text":"Wortlaut"}},"signature":{{"name":"{}",
         "confirmed_at":"z","method":"app","consent_text":" ","confirmed":{}}}}})",
-                       id, confirmed);
+                       id, name, confirmed);
   };
   EXPECT_TRUE(refusal(elnw::sync_phone_ses(store, "")).starts_with("SES-Datei nicht lesbar: "));
-  EXPECT_EQ(take_over(" \n"), 0);
+  EXPECT_EQ(take_over(" \n"), "0, without 0");
   EXPECT_EQ(refusal(take_over("[" + review("b", true) + R"(,{"item":{"id":"a"}}])")),
             "SES-JSON ungültig: item: missing field `consent_text`");
-  EXPECT_EQ(take_over(fmt::format(R"([{},{},{},{{"item":{{"id":"b","consent_text":""}}}}])", review("a", true),
-                                  review("b", false), review("c", true))),
-            1);
+  EXPECT_EQ(take_over(fmt::format(R"([{},{},{},{},{{"item":{{"id":"b","consent_text":""}}}}])", review("a", true),
+                                  review("b", false), review("b", true, " "), review("c", true))),
+            "1, without 1");
 
   const auto proofs = store.list_by_patient(1).value();
   EXPECT_EQ(proofs.at(0), untouched);

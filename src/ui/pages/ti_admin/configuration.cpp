@@ -48,9 +48,14 @@ class ConfigTab : public Tab {
 
  private:
   void save() {
+    const auto before = TiEngine::get_config();
     const auto saved = TiEngine::save_config(
         {institution_.typed(), workplace_.typed(), telematik_id_.typed(), endpoint_.typed(), simulated_.value()});
-    tell(saved ? "Konfiguration gespeichert." : "Fehler: " + saved.error().text);
+    // The tabs keep the back end that they began with.
+    const bool switched = before && before->use_mock != simulated_.value();
+    tell(!saved     ? "Fehler: " + saved.error().text
+         : switched ? "Konfiguration gespeichert. Der Simulationsmodus ändert sich erst mit der nächsten Anmeldung."
+                    : "Konfiguration gespeichert.");
     if (saved) backend_.update_status_bar();
   }
 
@@ -85,6 +90,7 @@ class C5Tab : public Tab {
           row({wide(text(fmt::format("{}  {} — {}", control.fulfilled ? "✔" : "☐", control.id, control.title))),
                control.fulfilled || control.note.empty() ? nullptr : &hint(control.note)}));
     add({heading(fmt::format("BSI C5 2024 — Erfüllungsgrad: {:.0f}%", profile.compliance_percentage())),
+         hint("Eine feste Selbstbeschreibung des Programms: Geprüft wurde nichts."),
          hint(fmt::format("Cloud-Typ: {} · Service-Modell: {}", profile.cloud_type, profile.service_model)),
          scrolled(at_top(framed({}, controls)))});
   }

@@ -12,8 +12,10 @@ using namespace business::elnw;
 
 Item line_of(const Elnw& proof) {
   return text(fmt::format("{} | {} – {} | {} | {} | KIM: {}", proof.id, proof.period_from, proof.period_to,
-                          proof.is_signed() ? "signiert" : "ENTWURF", proof.signature_method,
-                          proof.kim_message_id.empty() ? "–" : excerpt(proof.kim_message_id)));
+                          is_changed_since_signing(proof) ? "signiert, danach geändert"
+                          : proof.is_signed()             ? "signiert"
+                                                          : "ENTWURF",
+                          proof.signature_method, proof.kim_message_id.empty() ? "–" : excerpt(proof.kim_message_id)));
 }
 
 class ElnwTab : public Tab {
@@ -65,10 +67,14 @@ class ElnwTab : public Tab {
         on(&ElnwTab::taken_over, file));
   }
 
-  void taken_over(const std::string& file, const Result<int>& count) {
-    if (!count) return tell("SES-Übernahme: " + count.error().text);
-    tell(*count > 0 ? fmt::format("{} SES-Bestätigung(en) aus {} übernommen.", *count, file)
-                    : fmt::format("Keine SES zum Übernehmen gefunden ({}).", file));
+  void taken_over(const std::string& file, const Result<TakenOver>& taken) {
+    if (!taken) return tell("SES-Übernahme: " + taken.error().text);
+    std::string told = taken->changed > 0
+                           ? fmt::format("{} SES-Bestätigung(en) aus {} übernommen.", taken->changed, file)
+                           : fmt::format("Keine SES zum Übernehmen gefunden ({}).", file);
+    if (taken->incomplete > 0)
+      told += fmt::format("\n{} ohne Name, Zeitpunkt oder Einwilligung ausgelassen.", taken->incomplete);
+    tell(told);
     list();
   }
 
