@@ -108,16 +108,20 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
   EXPECT_TRUE(screen.shows("1 Einträge vom Server geladen") && screen.shows("Vom <Server>"));
 }
 
-TEST_F(NetworkPages, AGuestCannotHaveTheAdminTokenSentElsewhere) {
+TEST_F(NetworkPages, AGuestCanNeitherUseNorReadTheAdminToken) {
   configure("pinnwand_admin_token", "geheim");
-  support::HttpServer stranger;
   screen.log_in("gast");
   open("pinnwand");
-  screen.all<Gtk::Entry>().front()->set_text(stranger.url());
-  press("Speichern");
-  press("Moderation");
-  EXPECT_EQ(stranger.requests().size(), 0u);
-  EXPECT_EQ(server.requests().size(), 1u);
+  const auto entries = screen.all<Gtk::Entry>();
+  ASSERT_EQ(entries.size(), 2u);
+  for (const Gtk::Entry* entry : entries) {
+    EXPECT_FALSE(entry->is_sensitive());
+    EXPECT_NE(entry->get_text(), "geheim");
+  }
+  int locked = 0;
+  for (const Gtk::Button* button : screen.all<Gtk::Button>())
+    locked += !button->is_sensitive() && (button->get_label() == "Speichern" || button->get_label() == "Moderation");
+  EXPECT_EQ(locked, 2);
 }
 
 TEST_F(NetworkPages, OneEndlessPostBuriesNoOther) {
@@ -231,11 +235,16 @@ TEST_F(NetworkPages, SyncStartsOnlyPastItsChecksAndStaysStopped) {
   EXPECT_TRUE(screen.shows("2FA-Fehler: Falscher 2FA-Code"));
   server.answer("POST /api/v1/verify", "");
   start_with_code();
-  EXPECT_TRUE(screen.until([&] { return screen.shows("Sync-Dienst läuft (Gruppe: 2 Gruppen, Benutzer: admin)"); }));
+  EXPECT_TRUE(screen.until(
+      [&] { return screen.shows("Sync-Dienst läuft (Gruppe: 2 Gruppen, Benutzer: admin)\n„Sync starten“"); }));
 }
 
 TEST_F(NetworkPages, TheSecondFactorsButtonDoesWhatItSays) {
   open("sync_config");
+  EXPECT_TRUE(screen.shows("Ihm fehlt ein Passwort."));
+  database.exec("UPDATE users SET password_hash = 'x'");
+  screen.state.refresh_current_page();
+  EXPECT_FALSE(screen.shows("Ihm fehlt"));
   server.answer("GET /api/v1/users/admin", R"({"twofa_enabled":true,"channels_configured":["<totp>",1,"sms"]})");
   press("Status prüfen");
   EXPECT_TRUE(screen.shows("2FA AKTIV – Kanal: totp – Konfiguriert: <totp>, sms"));

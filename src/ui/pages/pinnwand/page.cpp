@@ -73,11 +73,13 @@ class PinnwandPage : public Page {
       : Page("Pinnwand",
              "Pflegeeinrichtungen, WGs und Privatanbieter können hier freie Kapazitäten inserieren – Suchende "
              "veröffentlichen ihre Gesuche. Veröffentlicht wird über die PHP-API auf " +
-                 base::http::host_of(service_addresses::website()) + ".") {
+                 base::http::host_of(service_addresses::website()) + "."),
+        may_set_up_(state.may_open("sync_config")) {
     nothing_yet_.set_visible(false);
     token_.set_visibility(false);  // and no button that reveals it: guests see this page too
-    // Whoever chooses the address is sent the stored token, so that is for those who set up the other servers.
-    url_.set_sensitive(state.may_open("sync_config"));
+    // Whoever chooses the address is sent the stored token, so all of that is for those who set up the other servers.
+    for (Gtk::Widget* each : std::initializer_list<Gtk::Widget*>{&url_, &token_, &save_, &moderate_})
+      each->set_sensitive(may_set_up_);
     add({category_grid(),
          row({new_button("+ Neuen Eintrag (Kategorie wählen)", on(&PinnwandPage::create, std::string())), spacer(),
               create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
@@ -86,8 +88,7 @@ class PinnwandPage : public Page {
          row({icons::icon(drawings::globe, 18, icon_color), heading("Pinnwand-Server (PHP-API)").one_line(),
               wide(with_tooltip(url_, "Basis-URL des Pinnwand-Servers")),
               wide(with_tooltip(token_, "X-Admin-Token – muss mit ADMIN_TOKEN auf dem Server übereinstimmen")),
-              with_tooltip(button("Speichern", on(&PinnwandPage::save_settings)),
-                           "Server-URL und Admin-Token speichern")}),
+              with_tooltip(save_, "Server-URL und Admin-Token speichern")}),
          row({with_tooltip(load_, "Lädt alle freigegebenen Einträge von der PHP-API (GET /api/pinnwand)"),
               with_tooltip(publish_,
                            "Reicht alle lokal neu erstellten Einträge über die PHP-API ein (POST /api/pinnwand) – sie "
@@ -98,7 +99,7 @@ class PinnwandPage : public Page {
 
   void refill() override {
     url_.set(server::server_url());
-    token_.set(server::admin_token());
+    if (may_set_up_) token_.set(server::admin_token());  // a screen reader tells what is hidden
     refresh_listings();
   }
 
@@ -122,9 +123,9 @@ class PinnwandPage : public Page {
   }
 
   void save_settings() {
-    const Result<> address = url_.get_sensitive() ? server::set_server_url(url_.typed()) : Result<>();
-    status_.report(address.and_then([&] { return server::set_admin_token(token_.typed()); }),
-                   "Server-Einstellungen gespeichert", "Nicht gespeichert: ");
+    status_.report(
+        server::set_server_url(url_.typed()).and_then([&] { return server::set_admin_token(token_.typed()); }),
+        "Server-Einstellungen gespeichert", "Nicht gespeichert: ");
   }
 
   void load() {
@@ -174,10 +175,12 @@ class PinnwandPage : public Page {
                     });
   }
 
+  bool may_set_up_;
   Label& nothing_yet_ = hint(
       "Noch keine Einträge vorhanden. Erstellen Sie den ersten Eintrag über den Button in der gewünschten Kategorie.");
   CardList<Line> lines_{on(&PinnwandPage::card)};
   TextField url_{service_addresses::website()}, token_{"Admin-Token (für Moderation)"};
+  Button& save_ = button("Speichern", on(&PinnwandPage::save_settings));
   Button load_{"Vom Server laden", on(&PinnwandPage::load)};
   Button publish_{"Auf Server veröffentlichen", on(&PinnwandPage::publish)};
   Button moderate_{"Moderation", on(&PinnwandPage::moderate)};

@@ -29,6 +29,9 @@ const std::string plus = icons::svg(
 const std::string triangle = icons::svg(R"(<path fill="currentColor" d="M6 3l15 9-15 9z"/>)");
 const std::string square = icons::svg(R"(<path fill="currentColor" d="M5 5h14v14H5z"/>)");
 
+constexpr char exchanges_nothing[] =
+    "„Sync starten“ speichert seine Einstellungen, tauscht aber keine Daten aus. Es ersetzt kein Backup.";
+
 std::string operator_host() { return base::tls::host_of(service_addresses::rendezvous()); }
 Text token_text(const std::string& token) {
   return rich("<span color='cyan' font_family='monospace'>{}</span>", token);
@@ -60,8 +63,7 @@ Item guide() {
 • <b>Verschlüsselung</b> – Ende-zu-Ende (AES-256-GCM)
 
 <b>Server:</b> Der Rendezvous-Server unter {1} wird von Kestrowandelin betrieben. Er vermittelt nur die Verbindung )"
-                     "und speichert verschlüsselte Offline-Nachrichten zwischen – Ihre Daten bleiben für den Server "
-                     "unsichtbar.</span>",
+                     "und speichert verschlüsselte Offline-Nachrichten zwischen.</span>",
                      std::string("\u202f"), operator_host()))});
 }
 
@@ -95,9 +97,8 @@ Item own_token(const User& user) {
 class SyncConfigPage : public Page {
  public:
   explicit SyncConfigPage(const app_state::AppState& state)
-      : Page("P2P-Sync",
-             "Richten Sie die P2P-Synchronisation zwischen mehreren Kestrowandelin-Instanzen ein.\nIhre Daten werden "
-             "Ende-zu-Ende verschlüsselt übertragen."),
+      : Page("P2P-Sync", "Richten Sie die P2P-Synchronisation zwischen mehreren Kestrowandelin-Instanzen ein.\n" +
+                             std::string(exchanges_nothing)),
         user_(state.get_current_user()),
         rotation_(user_ && state.is_current_user_admin() ? &key_rotation(*user_) : nullptr) {
     email_.signal_changed().connect([this] { store(settings::account_email_key, email_.typed()); });
@@ -112,7 +113,7 @@ class SyncConfigPage : public Page {
                                     framed("Bekannte Geräte (Peers)",
                                            {hint("Keine Peers gefunden. Starten Sie den Sync-Dienst, um Geräte mit "
                                                  "demselben Gruppen-Token in Ihrem Netzwerk zu entdecken.")}),
-                                    twofa_panel(user_)},
+                                    twofa_},
                                    Gap::wide))});
   }
 
@@ -124,6 +125,7 @@ class SyncConfigPage : public Page {
     show_switches();
     render_token_list();
     if (rotation_) rotation_->refill();
+    twofa_.refill();
   }
 
  private:
@@ -259,7 +261,7 @@ class SyncConfigPage : public Page {
   }
 
   bool show_running(const std::string& running) {
-    service_.done(running);
+    service_.done(running + "\n" + exchanges_nothing);
     return false;
   }
 
@@ -278,6 +280,7 @@ class SyncConfigPage : public Page {
 
   std::optional<User> user_;
   View* rotation_;  // for administrators only
+  View& twofa_ = twofa_panel(user_);
   bool filling_ = false;
   StatusLine unsaved_, service_;
   TextField email_{"kunde@example.org"};

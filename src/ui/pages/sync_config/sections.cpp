@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "data_dir.h"
+#include "db/user_db.h"
 #include "service_addresses.h"
 #include "sync/key_rotation.h"
 #include "sync/twofa.h"
@@ -74,7 +75,22 @@ class TwoFaPanel : public View {
                 {hint("Erhöhen Sie die Sicherheit Ihres Sync-Kontos, indem Sie einen zweiten Faktor (TOTP, SMS oder "
                       "Telegram) aktivieren. Den Dienst betreibt Kestrowandelin unter " +
                       address_ + "."),
-                 status_, text(rich("2FA-Server: <span color='cyan' weight='bold'>{}</span>", address_)), buttons_})});
+                 unasked_, status_, text(rich("2FA-Server: <span color='cyan' weight='bold'>{}</span>", address_)),
+                 buttons_})});
+  }
+
+  // Whoever switches a factor on counts on being asked for it.
+  void refill() override {
+    unasked_.clear();
+    const auto stored =
+        user_ ? with_store(&db::user_db::UserDb::get_user_by_id, user_->id).value_or(std::nullopt) : std::nullopt;
+    if (!stored) return;
+    std::vector<std::string> missing;
+    if (stored->sync_token.value_or("").empty()) missing.emplace_back("ein Sync-Token");
+    if (!stored->password_hash) missing.emplace_back("ein Passwort");
+    if (!missing.empty())
+      unasked_.warn("Die Anmeldung fragt bei Ihrem Konto nicht nach dem zweiten Faktor. Ihm fehlt " +
+                    base::text::join(missing, " und ") + ".");
   }
 
  private:
@@ -128,7 +144,7 @@ class TwoFaPanel : public View {
   std::optional<User> user_;
   std::string address_ = service_addresses::twofa();
   bool enabled_ = false;  // as far as the service has said
-  StatusLine status_;
+  StatusLine unasked_, status_;
   Button switch_{"", on(&TwoFaPanel::switch_over)};
   Gtk::Box& buttons_ = row({button(circular_arrow, "Status prüfen", on(&TwoFaPanel::check)),
                             button(phone, "TOTP einrichten", on(&TwoFaPanel::set_up)), switch_});
