@@ -115,13 +115,17 @@ int year_of(const Invoice& invoice) { return static_cast<int>(invoice.period_sta
 void debit(SQLite::Database& connection, const Invoice& invoice) {
   if (ledger_net(connection, of_invoice, invoice.id) < -nothing) return;
   std::vector<Booking> debits;
+  const auto debit_of = [&](const std::string& category) -> Booking& {
+    const auto same = std::ranges::find(debits, category, &Booking::category);
+    return same != debits.end() ? *same : debits.emplace_back(invoice.patient_id, category, year_of(invoice), 0);
+  };
   for (const InvoiceItem& item : invoice.items) {
     if (item.care_service_id > 0) take_back_provisional_debit(connection, item.care_service_id);
-    auto same = std::ranges::find(debits, item.billing_category, &Booking::category);
-    if (same == debits.end())
-      same = debits.insert(same, {invoice.patient_id, item.billing_category, year_of(invoice), 0});
-    same->change -= item.amount;
+    debit_of(item.billing_category).change -= item.amount;
   }
+  // Nobody pays what the cap took off the lines.
+  if (const double cut = invoice.sum_of_items() - invoice.total_amount; std::abs(cut) >= nothing)
+    debit_of(invoice.category).change += cut;
   for (const Booking& booking : debits)
     log_transaction(connection, booking, "Rechnung erstellt", "invoice", invoice.id);
 }

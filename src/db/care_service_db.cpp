@@ -1,6 +1,9 @@
 #include "db/care_service_db.h"
 
+#include <fmt/format.h>
+
 #include "base/text.h"
+#include "db/billed.h"
 #include "models/service_catalog.h"
 
 using models::billing_category::BillingCategory;
@@ -13,23 +16,6 @@ constexpr char select_services[] = R"(SELECT id, patient_id, service_date, servi
     ifnull(description, '') AS description, 'confirmed' AS status, created_at, updated_at,
     CASE typeof(billing_category) WHEN 'text' THEN billing_category ELSE 'Privat' END AS billing_category,
     NULL AS note, NULL AS category, NULL AS unit, NULL AS staff_id FROM care_services )";
-
-struct Kind {
-  std::string service_type;
-  std::string billing_category;
-};
-
-Kind kind_of(SQLite::Database& connection, const std::string& typed) {
-  const std::string privately = models::billing_category::as_str(BillingCategory::Privat);
-  SQLite::Statement types = query(connection, "SELECT name, category FROM service_types WHERE active = 1 ORDER BY id");
-  while (types.executeStep()) {
-    const auto name = value_at<std::string>(types, 0);
-    if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
-    const auto category = value_at<std::string>(types, 1);
-    return {name, category == models::service_catalog::every_category ? privately : category};
-  }
-  return {typed, privately};
-}
 
 }  // namespace
 
@@ -79,6 +65,43 @@ Result<std::vector<CareService>> CareServiceDb::get_between(base::dates::Date st
   });
 }
 
+Result<std::unordered_set<std::int64_t>> CareServiceDb::get_billed_between(base::dates::Date start,
+                                                                           base::dates::Date end) const {
+  return attempt([&] {
+    SQLite::Statement row =
+        query(*connection_,
+              fmt::format("SELECT id FROM care_services WHERE service_date >= ?1 AND service_date < ?2 AND {}",
+                          billed::service_is_billed),
+              start, end);
+    std::unordered_set<std::int64_t> ids;
+    while (row.executeStep()) ids.insert(value_at<std::int64_t>(row, 0));
+    return ids;
+  });
+}
+
+Result<> CareServiceDb::for_each_unbilled_before(const std::string& category, base::dates::Date day,
+                                                 const VisitDay& visit) const {
+  return for_each_day(fmt::format("service_date < ?1 AND NOT {}", billed::service_is_billed), category, day, visit);
+}
+
+Result<> CareServiceDb::for_each_after(const std::string& category, base::dates::Date day,
+                                       const VisitDay& visit) const {
+  return for_each_day("service_date > ?1", category, day, visit);
+}
+
+Result<> CareServiceDb::for_each_day(const std::string& condition, const std::string& category, base::dates::Date day,
+                                     const VisitDay& visit) const {
+  return attempt([&] {
+    const bool privately = category == as_str(BillingCategory::Privat);
+    SQLite::Statement row = query(*connection_,
+                                  fmt::format("SELECT patient_id, service_date FROM care_services "
+                                              "WHERE {} AND ifnull(billing_category, 'Privat') IN (?2, ?3)",
+                                              condition),
+                                  day, category, privately ? private_before : category);
+    while (row.executeStep()) visit(value_at<std::int64_t>(row, 0), value_at<std::string>(row, 1));
+  });
+}
+
 Result<LatestServices> CareServiceDb::get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const {
   return attempt([&] {
     const std::string sql =
@@ -113,10 +136,25 @@ Result<> CareServiceDb::for_each_in_period(const std::string& from, const std::s
   });
 }
 
+Result<Kind> kind_of(SQLite::Database& connection, const std::string& typed) {
+  return attempt([&]() -> Kind {
+    const std::string privately = as_str(BillingCategory::Privat);
+    SQLite::Statement types =
+        query(connection, "SELECT name, category FROM service_types WHERE active = 1 ORDER BY id");
+    while (types.executeStep()) {
+      const auto name = value_at<std::string>(types, 0);
+      if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
+      const auto category = value_at<std::string>(types, 1);
+      return {name, category == models::service_catalog::every_category ? privately : category, true};
+    }
+    return {typed, privately};
+  });
+}
+
 Result<int> add_care_service(SQLite::Database& connection, std::int64_t patient_id, base::dates::Date service_date,
                              const std::string& service_type, const std::string& description, std::int32_t minutes) {
   return attempt([&] {
-    const Kind kind = kind_of(connection, service_type);
+    const Kind kind = take(kind_of(connection, service_type));
     return execute(connection,
                    "INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, "
                    "description, created_at, updated_at, billing_category) "

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <unordered_set>
 #include <vector>
 
 #include "base/progress.h"
@@ -13,6 +14,9 @@
 namespace db::care_service_db {
 
 using models::care_service::CareService;
+
+// The category of older private services, which are billed like any other.
+inline constexpr char private_before[] = "private";
 
 // What a report says of a service; the day as it is stored.
 struct ListedService {
@@ -43,20 +47,37 @@ class CareServiceDb {
   // From that day up to, and without, the end. A service whose day cannot be read may be one of them, and fails the
   // list.
   Result<std::vector<CareService>> get_between(base::dates::Date start, base::dates::Date end) const;
+  // The ids of those in such a period that stand on an invoice.
+  Result<std::unordered_set<std::int64_t>> get_billed_between(base::dates::Date start, base::dates::Date end) const;
+  // The patient and the day ("2025-03-07") of each service of a category: of those before a day that stand on no
+  // invoice, and of all those after it.
+  using VisitDay = std::function<void(std::int64_t patient_id, const std::string& day)>;
+  Result<> for_each_unbilled_before(const std::string& category, base::dates::Date day, const VisitDay& visit) const;
+  Result<> for_each_after(const std::string& category, base::dates::Date day, const VisitDay& visit) const;
   Result<LatestServices> get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const;
   // One by one, since there may be a million. The two days are compared as texts, and belong to the period.
   Result<> for_each_in_period(const std::string& from, const std::string& to,
                               const std::function<void(ListedService)>& visit, const base::Progress& progress) const;
 
  private:
+  Result<> for_each_day(const std::string& condition, const std::string& category, base::dates::Date day,
+                        const VisitDay& visit) const;
+
   explicit CareServiceDb(Connection connection) : connection_(std::move(connection)) {}
 
   Connection connection_;
 };
 
-// Records a service under the name that somebody typed for it. Where the catalogue has an active service type of that
-// name, whatever its capitals, the row takes the type's own name and category; otherwise it is private. Returns the
-// number of rows written.
+// What somebody means who types the name of a service: the active service type of that name, whatever its capitals,
+// with its category. Where the catalogue has none, it is private and stays as it was typed.
+struct Kind {
+  std::string service_type;
+  std::string billing_category;
+  bool in_catalogue = false;
+};
+Result<Kind> kind_of(SQLite::Database& connection, const std::string& typed);
+
+// Records a service as the kind that somebody typed. Returns the number of rows written.
 Result<int> add_care_service(SQLite::Database& connection, std::int64_t patient_id, base::dates::Date service_date,
                              const std::string& service_type, const std::string& description, std::int32_t minutes);
 

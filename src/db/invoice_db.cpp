@@ -1,13 +1,17 @@
 #include "db/invoice_db.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
+#include "base/numbers.h"
 #include "db/audit_db.h"
 #include "db/budget_db.h"
 
 namespace db::invoice_db {
 namespace {
 
+using base::numbers::whole_cents;
 using budget_db::BudgetDb;
 
 constexpr char schema[] = R"(
@@ -43,7 +47,9 @@ CREATE TABLE IF NOT EXISTS invoice_items (
 CREATE INDEX IF NOT EXISTS invoices_by_period ON invoices (category, period_start);
 CREATE INDEX IF NOT EXISTS invoices_by_patient ON invoices (patient_id);
 CREATE INDEX IF NOT EXISTS invoice_items_by_invoice ON invoice_items (invoice_id);
-CREATE INDEX IF NOT EXISTS invoice_items_by_service ON invoice_items (care_service_id);)";
+DROP INDEX IF EXISTS invoice_items_by_service;
+CREATE INDEX IF NOT EXISTS invoice_items_billing_service ON invoice_items (care_service_id, invoice_id);
+CREATE INDEX IF NOT EXISTS invoices_cancelled ON invoices (id) WHERE status = 'storniert';)";
 
 template <class Record, class... Values>
 Result<std::vector<Record>> newest_first(SQLite::Database& connection, const char* condition, const Values&... values) {
@@ -93,8 +99,8 @@ Result<std::vector<Invoice>> InvoiceDb::get_invoices_for_patient_since(std::int6
 Result<std::vector<InvoiceSummary>> InvoiceDb::get_for_month(const std::string& category,
                                                              date::year_month month) const {
   return newest_first<InvoiceSummary>(*connection_,
-                                      "category = ?1 AND period_start BETWEEN ?2 AND ?3 AND period_end <= ?3", category,
-                                      month / 1, (month + date::months(1)) / 1);
+                                      "category = ?1 AND period_start >= ?2 AND period_start < ?3 AND period_end <= ?3",
+                                      category, month / 1, (month + date::months(1)) / 1);
 }
 
 Result<std::vector<std::pair<std::int64_t, std::string>>> InvoiceDb::get_numbers() const {
@@ -126,22 +132,56 @@ Result<std::vector<InvoiceItem>> InvoiceDb::get_items_for_invoice(std::int64_t i
   });
 }
 
+// Inside the transaction that the caller began.
+std::int64_t InvoiceDb::store(Invoice invoice) {
+  static const std::string header = insert_into("invoices", columns_of<Invoice>({"id"}));
+  static const std::string line = insert_into("invoice_items", columns_of<InvoiceItem>({"id"}));
+  if (invoice.invoice_number.empty())
+    invoice.invoice_number = take(next_invoice_number(*connection_, invoice.period_start));
+  execute_with(*connection_, header, invoice);
+  const std::int64_t id = connection_->getLastInsertRowid();
+  for (InvoiceItem& item : invoice.items) {
+    item.invoice_id = id;
+    execute_with(*connection_, line, item);
+  }
+  return id;
+}
+
 Result<std::int64_t> InvoiceDb::insert(Invoice invoice) {
   return attempt([&] {
-    static const std::string header = insert_into("invoices", columns_of<Invoice>({"id"}));
-    static const std::string line = insert_into("invoice_items", columns_of<InvoiceItem>({"id"}));
     Transaction whole(*connection_);
-    if (invoice.invoice_number.empty())
-      invoice.invoice_number = take(next_invoice_number(*connection_, invoice.period_start));
-    execute_with(*connection_, header, invoice);
-    const std::int64_t id = connection_->getLastInsertRowid();
-    for (InvoiceItem& item : invoice.items) {
-      item.invoice_id = id;
-      execute_with(*connection_, line, item);
-    }
+    const std::int64_t id = store(std::move(invoice));
     whole.commit();
     return id;
   });
+}
+
+Result<Settled> InvoiceDb::insert_unbilled(Invoice invoice, std::optional<double> monthly_cap) {
+  return attempt([&]() -> Settled {
+    Transaction whole(*connection_);
+    billed::drop_billed_lines(*connection_, invoice);
+    if (invoice.items.empty()) return {};
+    invoice.item_count = static_cast<std::int32_t>(invoice.items.size());
+    invoice.total_amount = whole_cents(invoice.sum_of_items());
+    if (monthly_cap) {
+      const double left = whole_cents(*monthly_cap - billed::total_of_month(*connection_, invoice.patient_id,
+                                                                            invoice.category, invoice.period_start));
+      if (left <= 0) return {.beyond_the_cap = invoice.items.size()};
+      invoice.total_amount = std::min(invoice.total_amount, left);
+    }
+    const std::int64_t id = store(std::move(invoice));
+    whole.commit();
+    return {.id = id};
+  });
+}
+
+Result<double> InvoiceDb::get_total_of_month(std::int64_t patient_id, const std::string& category,
+                                             base::dates::Date day) const {
+  return attempt([&] { return billed::total_of_month(*connection_, patient_id, category, day); });
+}
+
+Result<billed::MonthTotals> InvoiceDb::get_totals_by_month(const std::string& category) const {
+  return attempt([&] { return billed::totals_by_month(*connection_, category); });
 }
 
 Result<bool> InvoiceDb::set_status(std::int64_t id, InvoiceStatus from, InvoiceStatus to) {

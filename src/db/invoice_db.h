@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "data_dir.h"
+#include "db/billed.h"
 #include "db/database.h"
 #include "db/deferred_sync.h"
 #include "models/invoice.h"
@@ -18,6 +19,12 @@ using models::invoice::InvoiceItem;
 using models::invoice::InvoiceStatus;
 using models::invoice::InvoiceSummary;
 
+// What became of an invoice that was to bill only what is left.
+struct Settled {
+  std::int64_t id = 0;             // 0 where nothing was stored
+  std::size_t beyond_the_cap = 0;  // lines for which no cent of the cap was left
+};
+
 // The invoices and their lines. Lists come newest first and without lines; one invoice that cannot be read fails its
 // whole list.
 class InvoiceDb {
@@ -28,7 +35,7 @@ class InvoiceDb {
   Result<std::vector<Invoice>> get_by_patient(std::int64_t patient_id) const;
   // Those made on that day or later, whatever period they bill.
   Result<std::vector<Invoice>> get_invoices_for_patient_since(std::int64_t patient_id, base::dates::Date since) const;
-  // Those whose period lies between the first of that month and the first of the next, both included.
+  // Those that bill days of that month and no others.
   Result<std::vector<InvoiceSummary>> get_for_month(const std::string& category, date::year_month month) const;
 
   // The id and the number of every invoice, to choose from.
@@ -40,6 +47,13 @@ class InvoiceDb {
 
   // Stores the invoice with all its lines, or nothing; one without a number gets the next. The id of the new invoice.
   Result<std::int64_t> insert(Invoice invoice);
+  // Stores what is left of the invoice: no line whose service stands on another one, and no more in total than the
+  // patient's other invoices of that category and month leave of the cap. Both are settled in the transaction that
+  // stores it, whoever else bills at the same time.
+  Result<Settled> insert_unbilled(Invoice invoice, std::optional<double> monthly_cap);
+  // What the standing invoices of that category ask for the month in which the day lies, and of everybody for each.
+  Result<double> get_total_of_month(std::int64_t patient_id, const std::string& category, base::dates::Date day) const;
+  Result<billed::MonthTotals> get_totals_by_month(const std::string& category) const;
   // False, and nothing changes, when the invoice is not in the status `from` any more.
   Result<bool> set_status(std::int64_t id, InvoiceStatus from, InvoiceStatus to);
 
@@ -52,6 +66,8 @@ class InvoiceDb {
 
  private:
   explicit InvoiceDb(Connection connection) : connection_(std::move(connection)) {}
+
+  std::int64_t store(Invoice invoice);
 
   Connection connection_;
 };

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "db/billed.h"
 #include "models/sync_token.h"
 
 namespace db::patient_db {
@@ -70,6 +71,9 @@ constexpr const char* newer_columns[] = {"icd_10_codes TEXT",
                                          "preferred_time_end TEXT",
                                          "required_qualifications TEXT NOT NULL DEFAULT ''",
                                          "sync_token TEXT"};
+
+const std::string unbilled_services =
+    std::string("care_services WHERE patient_id = ?1 AND NOT ") + billed::service_is_billed;
 
 template <class Record>
 const std::string& select_patients() {
@@ -139,6 +143,29 @@ Result<> PatientDb::change(std::int64_t id, const std::function<Result<>(Patient
     patient->updated_at = base::dates::now();
     take(update(*patient));
     together.commit();
+  });
+}
+
+Result<Belongings> PatientDb::count_belongings(std::int64_t id) const {
+  return attempt([&] {
+    const auto count = [&](const std::string& rows) {
+      SQLite::Statement counted = query(*connection_, "SELECT count(*) FROM " + rows, id);
+      counted.executeStep();
+      return value_at<std::int64_t>(counted, 0);
+    };
+    return Belongings{.invoices = count("invoices WHERE patient_id = ?1"),
+                      .unbilled_services = count(unbilled_services),
+                      .doses = count("medication_administrations WHERE patient_id = ?1"),
+                      .readings = count("vital_signs WHERE patient_id = ?1")};
+  });
+}
+
+Result<std::int64_t> PatientDb::count_unbilled_before(std::int64_t id, base::dates::Date day) const {
+  return attempt([&] {
+    SQLite::Statement counted =
+        query(*connection_, "SELECT count(*) FROM " + unbilled_services + " AND service_date < ?2", id, day);
+    counted.executeStep();
+    return value_at<std::int64_t>(counted, 0);
   });
 }
 

@@ -21,6 +21,14 @@ struct PatientName {
   std::string last_name;
 };
 
+// What is deleted together with a patient, as far as somebody may regret it.
+struct Belongings {
+  std::int64_t invoices = 0;
+  std::int64_t unbilled_services = 0;
+  std::int64_t doses = 0;
+  std::int64_t readings = 0;
+};
+
 // The patients.
 class PatientDb {
  public:
@@ -35,7 +43,10 @@ class PatientDb {
   Result<std::int64_t> create(Patient patient);
   // Reads the patient, lets her be changed and writes her, so that nothing is lost of what another program changed.
   Result<> change(std::int64_t id, const std::function<Result<>(Patient&)>& work);
+  Result<Belongings> count_belongings(std::int64_t id) const;
   Result<> remove(std::int64_t id);  // as `delete_with_records`
+  // The services from before that day that stand on no invoice.
+  Result<std::int64_t> count_unbilled_before(std::int64_t id, base::dates::Date day) const;
 
   // For pick lists, by last name: everybody, or those with that text in a name. A single name that cannot be read is
   // left out.

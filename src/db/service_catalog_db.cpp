@@ -1,5 +1,11 @@
 #include "db/service_catalog_db.h"
 
+#include <set>
+
+#include <fmt/format.h>
+
+#include "base/text.h"
+#include "db/billed.h"
 #include "db/restore_lock.h"
 
 namespace db::service_catalog_db {
@@ -30,6 +36,18 @@ CREATE TABLE IF NOT EXISTS price_list (
     updated_at TEXT NOT NULL DEFAULT (datetime('now'))
 );)";
 
+// Of several types with one name, the first in this order prices its services: the oldest active one, or else the
+// inactive one that was entered last.
+constexpr char by_rank[] = "ORDER BY active DESC, iif(active, id, -id) ";
+
+// The services of a name that stand on no invoice.
+const std::string unbilled_of_name = std::string("service_type = :name AND NOT ") + billed::service_is_billed;
+
+// What `add_care_service` takes for one.
+bool same_name(std::string_view left, std::string_view right) {
+  return base::text::same_letters(base::text::trim(left), base::text::trim(right));
+}
+
 constexpr char select_prices[] =
     "SELECT price_list.*, ifnull(service_types.name, '') AS service_type_name FROM price_list "
     "LEFT JOIN service_types ON service_types.id = service_type_id ";
@@ -57,6 +75,15 @@ Result<std::vector<ServiceType>> ServiceCatalogDb::get_active_service_types() co
   });
 }
 
+Result<std::vector<ServiceType>> ServiceCatalogDb::get_pricing_service_types() const {
+  return attempt([&] {
+    auto types = read_all<ServiceType>(query(*connection_, std::string("SELECT * FROM service_types ") + by_rank));
+    std::set<std::string> names;
+    std::erase_if(types, [&](const ServiceType& type) { return !names.insert(type.name).second; });
+    return types;
+  });
+}
+
 Result<std::optional<ServiceType>> ServiceCatalogDb::get_service_type_by_id(std::int64_t id) const {
   return attempt(
       [&] { return read_first<ServiceType>(query(*connection_, "SELECT * FROM service_types WHERE id = ?1", id)); });
@@ -64,25 +91,70 @@ Result<std::optional<ServiceType>> ServiceCatalogDb::get_service_type_by_id(std:
 
 Result<std::int64_t> ServiceCatalogDb::insert_service_type(const ServiceType& type) {
   return attempt([&] {
+    Transaction whole(*connection_);
+    expect_free_name(type);
     execute_with(*connection_,
                  insert_into("service_types", columns_of<ServiceType>({"id", "created_at", "updated_at"})), type);
-    return connection_->getLastInsertRowid();
+    const std::int64_t id = connection_->getLastInsertRowid();
+    whole.commit();
+    return id;
   });
 }
 
 Result<int> ServiceCatalogDb::update_service_type(const ServiceType& type) {
   return attempt([&] {
     const auto held = take(restore_lock::keep_restores_out());
-    return execute_with(*connection_,
-                        "UPDATE service_types SET name = :name, description = :description, "
-                        "default_duration_minutes = :default_duration_minutes, category = :category, "
-                        "lk_code = :lk_code, active = :active, updated_at = datetime('now') WHERE id = :id",
-                        type);
+    Transaction whole(*connection_);
+    const auto before = take(get_service_type_by_id(type.id));
+    if (!before) return 0;
+    if (!before->active || !same_name(before->name, type.name)) expect_free_name(type);
+    if (before->name != type.name && prices_its_name(*before))
+      execute(*connection_,
+              fmt::format("UPDATE care_services SET service_type = ?1, updated_at = ?2 WHERE {}", unbilled_of_name),
+              type.name, base::dates::now(), before->name);
+    const int changed =
+        execute_with(*connection_,
+                     "UPDATE service_types SET name = :name, description = :description, "
+                     "default_duration_minutes = :default_duration_minutes, category = :category, "
+                     "lk_code = :lk_code, active = :active, updated_at = datetime('now') WHERE id = :id",
+                     type);
+    whole.commit();
+    return changed;
   });
 }
 
 Result<int> ServiceCatalogDb::delete_service_type(std::int64_t id) {
-  return attempt([&] { return execute(*connection_, "DELETE FROM service_types WHERE id = ?1", id); });
+  return attempt([&] {
+    Transaction whole(*connection_);
+    const auto type = take(get_service_type_by_id(id));
+    if (!type) return 0;
+    if (prices_its_name(*type)) {
+      SQLite::Statement unbilled =
+          query(*connection_, fmt::format("SELECT count(*) FROM care_services WHERE {}", unbilled_of_name), type->name);
+      unbilled.executeStep();
+      if (const auto number = value_at<std::int64_t>(unbilled, 0); number > 0)
+        throw base::Failure(
+            {fmt::format("Zu dieser Leistungsart gehören noch {} nicht abgerechnete Leistung(en). "
+                         "Deaktivieren Sie sie stattdessen.",
+                         number)});
+    }
+    const int deleted = execute(*connection_, "DELETE FROM service_types WHERE id = ?1", id);
+    whole.commit();
+    return deleted;
+  });
+}
+
+bool ServiceCatalogDb::prices_its_name(const ServiceType& type) const {
+  SQLite::Statement first =
+      query(*connection_, fmt::format("SELECT id FROM service_types WHERE name = ?1 {} LIMIT 1", by_rank), type.name);
+  return first.executeStep() && value_at<std::int64_t>(first, 0) == type.id;
+}
+
+void ServiceCatalogDb::expect_free_name(const ServiceType& type) const {
+  if (!type.active) return;
+  for (const ServiceType& other : take(get_active_service_types()))
+    if (other.id != type.id && same_name(other.name, type.name))
+      throw base::Failure({fmt::format("Es gibt schon eine aktive Leistungsart '{}'.", other.name)});
 }
 
 Result<std::vector<PriceListItem>> ServiceCatalogDb::get_all_prices() const {
@@ -111,10 +183,10 @@ Result<std::optional<PriceListItem>> ServiceCatalogDb::get_active_price_by_servi
   return attempt([&] {
     return read_first<PriceListItem>(query(
         *connection_,
-        std::string(select_prices) +
-            "WHERE service_type_id = (SELECT id FROM service_types WHERE name = ?1 AND active = 1 ORDER BY id LIMIT 1) "
-            "AND billing_category = ?2 AND valid_from <= ?3 AND (valid_until IS NULL OR valid_until >= ?3) "
-            "ORDER BY valid_from DESC, price_list.id",
+        fmt::format("{} WHERE service_type_id = (SELECT id FROM service_types WHERE name = ?1 {} LIMIT 1) "
+                    "AND billing_category = ?2 AND valid_from <= ?3 AND (valid_until IS NULL OR valid_until >= ?3) "
+                    "ORDER BY valid_from DESC, price_list.id DESC",
+                    select_prices, by_rank),
         name, billing_category, day));
   });
 }

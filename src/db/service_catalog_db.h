@@ -22,11 +22,16 @@ class ServiceCatalogDb {
   // By name.
   Result<std::vector<ServiceType>> get_all_service_types() const;
   Result<std::vector<ServiceType>> get_active_service_types() const;
+  // For each name the type that prices the services of that name: the oldest active one, or else the inactive one that
+  // was entered last.
+  Result<std::vector<ServiceType>> get_pricing_service_types() const;
   Result<std::optional<ServiceType>> get_service_type_by_id(std::int64_t id) const;
 
-  // The id of the new row.
+  // The id of the new row. No type becomes active under the name of another active one, capitals aside.
   Result<std::int64_t> insert_service_type(const ServiceType& type);
-  // The number of rows changed or deleted. A deleted service type takes its prices with it.
+  // The number of rows changed or deleted. A renamed type takes along the services that it prices and that stand on no
+  // invoice yet, which may take a while; while there are any, it cannot be deleted. A deleted one takes its prices with
+  // it.
   Result<int> update_service_type(const ServiceType& type);
   Result<int> delete_service_type(std::int64_t id);
 
@@ -35,12 +40,15 @@ class ServiceCatalogDb {
   Result<std::int64_t> insert_price(const PriceListItem& price);
   Result<int> delete_price(std::int64_t id);
 
-  // The price of an active service type in one billing category on the day of the service; of several the one that
-  // began last.
+  // What the type that prices a name asks in one billing category on the day of the service; of several prices the one
+  // that began last, and of those the one that was entered last.
   Result<std::optional<PriceListItem>> get_active_price_by_service_name(
       const std::string& name, const std::string& billing_category, base::dates::Date day = base::dates::today()) const;
 
  private:
+  bool prices_its_name(const ServiceType& type) const;
+  void expect_free_name(const ServiceType& type) const;
+
   explicit ServiceCatalogDb(Connection connection) : connection_(std::move(connection)) {}
 
   Connection connection_;

@@ -19,7 +19,7 @@ namespace {
 
 constexpr int per_agent = 2;
 
-// What an approved invoice would be written into.
+// What an approved invoice would be written into, and where a service finds its category.
 constexpr char target_tables[] = R"(
 CREATE TABLE IF NOT EXISTS invoices (
     id INTEGER PRIMARY KEY, patient_id INTEGER, patient_name TEXT, patient_insurance TEXT, invoice_number TEXT,
@@ -27,7 +27,8 @@ CREATE TABLE IF NOT EXISTS invoices (
     created_at TEXT, updated_at TEXT);
 CREATE TABLE IF NOT EXISTS invoice_items (
     id INTEGER PRIMARY KEY, invoice_id INTEGER, care_service_id INTEGER, service_type TEXT, service_date TEXT,
-    duration_minutes INTEGER, billing_category TEXT, rate_per_minute REAL, amount REAL);)";
+    duration_minutes INTEGER, billing_category TEXT, rate_per_minute REAL, amount REAL);
+CREATE TABLE IF NOT EXISTS service_types (id INTEGER PRIMARY KEY, name TEXT, category TEXT, active INTEGER);)";
 
 [[noreturn]] void refuse(std::string reason) { throw base::Failure({std::move(reason)}); }
 

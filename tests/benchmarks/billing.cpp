@@ -45,6 +45,11 @@ void bill_a_month() {
   if (outcome.made == 0 || !outcome.failures.empty()) throw base::Failure({outcome.text()});
 }
 
+void bill_it_again() {
+  const auto outcome = base::take(business::billing_run::bill_month("SGB XI", months_ago(2)));
+  if (outcome.made > 0 || !outcome.doubts.empty()) throw base::Failure({outcome.text()});
+}
+
 // How the time grows: practices of their own, alike in everything but the number of their patients.
 void measure_practice_of(int patients, const std::filesystem::path& folder) {
   const std::string large = data_dir::db_path().string();
@@ -73,6 +78,7 @@ void measure(support::Screen& screen) {
   forget_what_was_billed(screen);
   for (const int patients : {2500, 5000, 10000}) measure_practice_of(patients, screen.folder.path());
   time("billing: a month of the large practice", bill_a_month);
+  time("billing: the same month again", bill_it_again);
 
   screen.open("billing");
   screen.type("Monat (1-12)", fmt::to_string(static_cast<unsigned>(months_ago(1).month())));

@@ -108,6 +108,13 @@ TEST_F(InvoiceStore, DebitsEachCategoryOnceAndCreditsWhatIsOutstanding) {
             "budget_reversed|Rechnungsabzug 5.30 € zurückgenommen");
 }
 
+TEST_F(InvoiceStore, DebitsWhatACappedInvoiceAsksFor) {
+  const auto id = practice.add_invoice(eva, "2025-01", "A", {500, 5, 400});
+  practice.run("UPDATE invoice_items SET billing_category = 'B' WHERE id = 2; UPDATE invoices SET total_amount = 796");
+  take(store.finalize_budget_deduction(stored(id)));
+  EXPECT_EQ(budgets(), "A|2025-01-01|791.0|-791.0\nB|2025-01-01|5.0|-5.0");
+}
+
 TEST_F(InvoiceStore, ReplacesAProvisionalDebitAndPutsItBack) {
   const Invoice invoice = stored(practice.add_invoice(eva, "2025-01", "A", {30, 5}));
   practice.run(R"(UPDATE invoice_items SET care_service_id = 1;

@@ -109,7 +109,61 @@ TEST_F(ServiceStores, FindThePriceOfTheServicesDay) {
   EXPECT_EQ(catalog.get_active_price_by_service_name("Körperpflege", "SGB XI")->value().rate_per_minute, 0.9);
   EXPECT_FALSE(*catalog.get_active_price_by_service_name("Körperpflege", "SGB XI §39"));
   EXPECT_FALSE(*catalog.get_active_price_by_service_name("körperpflege", "SGB XI"));
-  EXPECT_FALSE(*catalog.get_active_price_by_service_name("Alt", "SGB XI"));
+  // What was entered later corrects what it replaces, and an inactive type prices its services until there is another.
+  add(care, 0.95, "2025-06-01", {});
+  EXPECT_EQ(catalog.get_active_price_by_service_name("Körperpflege", "SGB XI")->value().rate_per_minute, 0.95);
+  add(add_type("Alt", "SGB XI", false), 0.2, "", {});
+  EXPECT_EQ(catalog.get_active_price_by_service_name("Alt", "SGB XI")->value().rate_per_minute, 0.2);
+  const ServiceType first = add_type("Alt", "SGB XI"), second = add_type("Neu", "SGB XI");
+  add(first, 0.3, "", {});
+  add(second, 0.4, "", {});
+  connection->exec("UPDATE service_types SET name = 'Alt' WHERE name = 'Neu'");
+  EXPECT_EQ(catalog.get_active_price_by_service_name("Alt", "SGB XI")->value().rate_per_minute, 0.3);
+}
+
+TEST_F(ServiceStores, ATypeAnswersForTheServicesThatItPricesUntilTheyAreBilled) {
+  ServiceType bath = add_type("Bad", "SGB XI"), twin = add_type("Zwilling", "SGB XI");
+  connection->exec("UPDATE service_types SET name = 'Bad'");  // the first prices them all
+  for (int number = 0; number < 3; ++number)
+    ASSERT_TRUE(add_care_service(*connection, 1, day("2025-03-05"), "bad", "", 30));
+  connection->exec(R"(
+    INSERT INTO invoices (patient_id, patient_name, invoice_number, status, period_start, period_end, created_at, updated_at)
+    VALUES (1, '', 'A', 'bezahlt', '', '', '', ''), (1, '', 'B', 'storniert', '', '', '', '');
+    INSERT INTO invoice_items (invoice_id, care_service_id, service_type, service_date) VALUES (1, 1, '', ''), (2, 2, '', ''))");
+  const auto names = [&] {
+    return support::value(*connection, "SELECT group_concat(service_type) FROM care_services");
+  };
+  auto catalog = *ServiceCatalogDb::open();
+  twin.name = "Dusche";
+  EXPECT_EQ(catalog.update_service_type(twin), 1);
+  EXPECT_EQ(names(), "Bad,Bad,Bad");
+  bath.name = "Vollbad";
+  EXPECT_EQ(catalog.update_service_type(bath), 1);
+  EXPECT_EQ(names(), "Bad,Vollbad,Vollbad");
+  EXPECT_EQ(catalog.delete_service_type(bath.id).error().text,
+            "Zu dieser Leistungsart gehören noch 2 nicht abgerechnete Leistung(en). Deaktivieren Sie sie stattdessen.");
+  EXPECT_EQ(catalog.delete_service_type(twin.id), 1);
+  connection->exec(
+      "UPDATE invoice_items SET invoice_id = 1; INSERT INTO invoice_items "
+      "(invoice_id, care_service_id, service_type, service_date) VALUES (1, 3, '', '')");
+  EXPECT_EQ(catalog.delete_service_type(bath.id), 1);
+}
+
+TEST_F(ServiceStores, NoTypeBecomesActiveUnderTheNameOfAnotherActiveOne) {
+  ServiceType bath = add_type("Bad", "SGB XI"), old = add_type("BAD", "SGB XI", false),
+              other = add_type("Neu", "SGB V");
+  auto catalog = *ServiceCatalogDb::open();
+  const std::string refusal = "Es gibt schon eine aktive Leistungsart 'Bad'.";
+  EXPECT_EQ(catalog.insert_service_type({.name = "bad"}).error().text, refusal);
+  other.name = "bad";
+  EXPECT_EQ(catalog.update_service_type(other).error().text, refusal);
+  old.active = true;
+  EXPECT_EQ(catalog.update_service_type(old).error().text, refusal);
+  // A pair from before can still be edited.
+  connection->exec("UPDATE service_types SET active = 1");
+  old.description = "in der Wanne";
+  EXPECT_EQ(catalog.update_service_type(old), 1);
+  EXPECT_EQ(catalog.update_service_type(bath), 1);
 }
 
 TEST_F(ServiceStores, AServiceTypeTakesItsPricesWithIt) {

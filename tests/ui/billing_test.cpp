@@ -35,7 +35,8 @@ struct BillingPages : testing::Test {
 TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
   tables.add_service(joerg, year + "-03-31", "Injektion", 10, "SGB V", "Unassigned");
   turn_to("3");
-  EXPECT_TRUE(answers("Neue Rechnung erstellen", "1 Rechnung(en) erstellt.\n\nPrüfungshinweise:\n\n[Qualifikation]"));
+  EXPECT_TRUE(answers("Neue Rechnung erstellen",
+                      "1 Rechnung(en) erstellt.\n\nPrüfungshinweise:\n\n[Qualifikation] 1 Leistung(en)"));
   EXPECT_TRUE(screen.shows("-03-0001 | Jörg Groß <b> & Söhne von |    12.00 € | geplant"));
   EXPECT_TRUE(answers("Als gesendet markieren", "Bitte zuerst eine Rechnung aus der Liste anklicken."));
 
@@ -51,7 +52,7 @@ TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
   EXPECT_TRUE(screen.shows(" │   -12.00€ │ Rechnung erstellt              │ invoice"));
 }
 
-TEST_F(BillingPages, AskBeforeBillingAMonthAgainAndNeverGuessWhichOne) {
+TEST_F(BillingPages, AskAtAPriceThatNobodyEnteredAndNeverGuessTheMonth) {
   for (const double amount : {100.0, 50.5, 20.0}) tables.add_invoice(joerg, year + "-03", "SGB V", {amount});
   tables.run("UPDATE invoices SET status = 'storniert' WHERE id = 3");
   for (const char* no_month : {"13", "März"}) {
@@ -61,13 +62,15 @@ TEST_F(BillingPages, AskBeforeBillingAMonthAgainAndNeverGuessWhichOne) {
 
   turn_to("3");
   screen.click("Neue Rechnung erstellen");
-  EXPECT_TRUE(screen.shows("gibt es schon 2 Rechnung(en)"));
-  screen.click("Cancel");
+  EXPECT_TRUE(comes_to_show("'Grundpflege': Im Katalog steht kein Preis. Berechnet werden 0.50 €/Min."));
+  screen.click("Abbrechen");
   screen.finish_work();
   EXPECT_TRUE(screen.shows("3 Rechnungen, Gesamt: 150.50 € (ohne stornierte)"));
   screen.click("Neue Rechnung erstellen");
-  EXPECT_TRUE(answers("OK", "1 Rechnung(en) erstellt."));
-  EXPECT_TRUE(screen.shows("4 Rechnungen"));
+  screen.finish_work();
+  EXPECT_TRUE(answers("Abrechnen", "1 Rechnung(en) erstellt."));
+  EXPECT_TRUE(screen.shows("4 Rechnungen, Gesamt: 165.50 €"));
+  EXPECT_TRUE(answers("Neue Rechnung erstellen", "Alle Leistungen der Kategorie 'SGB V' in diesem Monat sind"));
   screen.click("SGB XI");
   EXPECT_TRUE(screen.shows("Keine Rechnungen in dieser Kategorie für den ausgewählten Zeitraum."));
 }

@@ -88,11 +88,13 @@ struct MainRoad : testing::Test {
     screen.click("Pflegedokumentation");
     for (const auto& [day, service, minutes] : {std::tuple{"01.03.", "große körperpflege", "30"},
                                                 {"31.03.", "Betreuung", "45"},
-                                                {"01.04.", "Betreuung", "60"}}) {
-      screen.click("Neuer Eintrag");
-      fill({{"Datum (TT.MM.JJJJ)", day + year}, {"Art der Leistung", service}, {"Dauer (Minuten)", minutes}});
-      save(day + year);
-    }
+                                                {"01.04.", "Betreuung", "60"}})
+      record(day + year, service, minutes);
+  }
+  void record(const std::string& day, const std::string& service, const std::string& minutes) {
+    screen.click("Neuer Eintrag");
+    fill({{"Datum (TT.MM.JJJJ)", day}, {"Art der Leistung", service}, {"Dauer (Minuten)", minutes}});
+    save(day);
   }
 
   // 39 € + 45 × 0.83 €, and nothing of April.
@@ -171,6 +173,19 @@ struct MainRoad : testing::Test {
     EXPECT_TRUE(screen.shows("Verbraucht: 76.35 €"));
   }
 
+  // 30 × 0.83 €, on an invoice of its own. The tax adviser gets each service once.
+  void bill_a_late_service() {
+    screen.click("Pflegedokumentation");
+    record("15.03." + year, "Betreuung", "30");
+    screen.click("Abrechnung");
+    press("Neue Rechnung erstellen", "1 Rechnung(en) erstellt.");
+    EXPECT_TRUE(screen.shows("-03-0002 | Änne Adam                 |    24.90 € | geplant"));
+    press("Neue Rechnung erstellen", "Alle Leistungen der Kategorie 'SGB XI' in diesem Monat sind abgerechnet.");
+    press("DATEV-Export (Steuerberater)", "Buchungsstapel für den Steuerberater");
+    EXPECT_EQ(shell("unzip -p DATEV_Export/*.zip EXTF_Buchungsstapel.csv | grep -o '^[0-9]*,[0-9]*' | sort").output,
+              "24,90\n76,35\n");
+  }
+
   void back_up() {
     screen.click("Datensicherung");
     screen.click("Backup erstellen");
@@ -221,5 +236,6 @@ TEST_F(MainRoad, LeadsFromAnEmptyFolderToTheBackupOfAPaidInvoice) {
   ASSERT_NO_FATAL_FAILURE(set_up_the_office());
   ASSERT_NO_FATAL_FAILURE(transmit());
   ASSERT_NO_FATAL_FAILURE(book_the_payment());
+  ASSERT_NO_FATAL_FAILURE(bill_a_late_service());
   ASSERT_NO_FATAL_FAILURE(back_up());
 }

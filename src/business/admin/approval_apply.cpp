@@ -4,6 +4,7 @@
 
 #include "base/json.h"
 #include "base/text.h"
+#include "db/care_service_db.h"
 #include "db/invoice_db.h"
 #include "gkv/uebermittlung.h"
 
@@ -70,15 +71,20 @@ std::int64_t insert_service(SQLite::Database& connection, std::int64_t patient_i
 Applied apply_care_service(SQLite::Database& connection, const Json& payload) {
   const std::int64_t patient_id = int_field(payload, "patient_id");
   // More minutes than a service can hold would make the patient's whole list unreadable.
-  const InvoiceItem service{.service_type = str_field(payload, "service_type"),
-                            .service_date = date_in(str_field(payload, "service_date"), "service_date"),
-                            .duration_minutes = int_field<std::int32_t>(payload, "duration_minutes"),
-                            .billing_category = field_or(payload, "billing_category", "Privat")};
+  InvoiceItem service{.service_type = str_field(payload, "service_type"),
+                      .service_date = date_in(str_field(payload, "service_date"), "service_date"),
+                      .duration_minutes = int_field<std::int32_t>(payload, "duration_minutes"),
+                      .billing_category = field_or(payload, "billing_category", "")};
   const std::string performed_by = str_field(payload, "performed_by");
   const auto known = db::attempt(
       [&] { return db::query(connection, "SELECT 1 FROM patients WHERE id = ?1", patient_id).executeStep(); });
   if (!take(known, "Patient check fehlgeschlagen: ")) refuse(fmt::format("Patient {} existiert nicht.", patient_id));
   if (service.duration_minutes < 1) refuse("duration_minutes muss > 0 sein.");
+  if (service.billing_category.empty()) {
+    const auto kind = take(db::care_service_db::kind_of(connection, service.service_type));
+    service.service_type = kind.service_type;
+    service.billing_category = kind.billing_category;
+  }
   const std::int64_t id = insert_service(connection, patient_id, service, performed_by,
                                          field_or(payload, "description", ""), base::dates::now());
   return {id, fmt::format("Leistung erfasst (id={}): {} am {} · {} min", id, service.service_type,

@@ -1,12 +1,14 @@
 #include "business/billing/billing_run.h"
 
 #include <algorithm>
+#include <set>
 #include <unordered_map>
 
 #include <fmt/format.h>
 #include <sqlite3.h>
 
 #include "business/billing/invoicing.h"
+#include "business/billing/overlooked.h"
 #include "db/care_service_db.h"
 #include "db/patient_db.h"
 #include "db/with_store.h"
@@ -15,21 +17,82 @@ namespace business::billing_run {
 namespace {
 
 using base::take;
+using db::care_service_db::CareServiceDb;
 using invoicing::Invoicing;
+using invoicing::is_billed_as;
 using invoicing::Period;
+using models::billing_category::as_str;
+using models::billing_category::BillingCategory;
 using models::care_service::CareService;
 using models::patient::Patient;
 
+struct Services {
+  std::unordered_map<std::int64_t, std::vector<CareService>> by_patient;
+  std::unordered_set<std::int64_t> billed;
+};
+
 // With the rest of the period's first and last week, which is as far as any rule looks.
-std::unordered_map<std::int64_t, std::vector<CareService>> services_by_patient(Period period) {
+Services services_around(Period period) {
   const date::days rest_of_week(6);
-  std::unordered_map<std::int64_t, std::vector<CareService>> grouped;
-  for (CareService& service :
-       take(db::with_store(&db::care_service_db::CareServiceDb::get_between,
-                           date::sys_days(period.start) - rest_of_week, date::sys_days(period.end) + rest_of_week),
-            "Fehler beim Laden der Leistungen: "))
-    grouped[service.patient_id].push_back(std::move(service));
-  return grouped;
+  const base::dates::Date start = date::sys_days(period.start) - rest_of_week;
+  const base::dates::Date end = date::sys_days(period.end) + rest_of_week;
+  const std::string failed = "Fehler beim Laden der Leistungen: ";
+  CareServiceDb store = take(CareServiceDb::open(), failed);
+  Services services;
+  for (CareService& service : take(store.get_between(start, end), failed))
+    services.by_patient[service.patient_id].push_back(std::move(service));
+  services.billed = take(store.get_billed_between(start, end), failed);
+  return services;
+}
+
+// An invoice that is about to be stored.
+struct Job {
+  const Patient& patient;
+  const std::vector<CareService>& services;
+  models::invoice::Invoice draft;
+};
+
+std::vector<Job> jobs_of(const std::vector<Patient>& patients, const Services& services, Period period,
+                         Invoicing& invoicing, Outcome& outcome) {
+  std::vector<Job> jobs;
+  for (const Patient& patient : patients) {
+    const auto own = services.by_patient.find(patient.id);
+    if (own == services.by_patient.end()) continue;
+    std::vector<CareService> unbilled;
+    for (const CareService& service : own->second) {
+      if (!period.contains(service.service_date) || !is_billed_as(service, outcome.category)) continue;
+      outcome.has_services = true;
+      if (!services.billed.contains(service.id)) unbilled.push_back(service);
+    }
+    auto draft = take(invoicing.draft(patient, unbilled, period, outcome.category));
+    if (!draft.items.empty()) jobs.push_back({patient, own->second, std::move(draft)});
+  }
+  return jobs;
+}
+
+Texts doubts_about(const std::vector<Job>& jobs, const Invoicing& invoicing) {
+  Texts doubts(invoicing.price_doubts().begin(), invoicing.price_doubts().end());
+  for (const Job& job : jobs)
+    if (const auto doubt = take(invoicing.cap_doubt(job.patient, job.draft))) doubts.push_back(*doubt);
+  return doubts;
+}
+
+constexpr BillingCategory tabs[] = {BillingCategory::SgbV, BillingCategory::SgbXi, BillingCategory::Privat};
+
+// The budgets within SGB XI, and whatever an import brought.
+void add_categories_without_tab(const Services& services, Period period, Texts& hints) {
+  std::set<std::string> categories;
+  std::size_t number = 0;
+  for (const auto& [patient, own] : services.by_patient)
+    for (const CareService& service : own)
+      if (period.contains(service.service_date) && !services.billed.contains(service.id) &&
+          std::ranges::none_of(tabs, [&](auto tab) { return is_billed_as(service, as_str(tab)); })) {
+        categories.insert(service.billing_category);
+        ++number;
+      }
+  if (number > 0)
+    hints.push_back(fmt::format("{} Leistung(en) des Monats rechnet keine Seite ab, wegen ihrer Kategorie: {}", number,
+                                fmt::join(categories, ", ")));
 }
 
 }  // namespace
@@ -41,48 +104,69 @@ std::string Outcome::title() const {
 
 std::string Outcome::text(base::dates::Date today) const {
   if (!has_patients) return "Keine Patienten vorhanden.";
-  const std::string failed = base::text::join(failures, "\n");
+  Texts parts;
+  if (made > 0) parts.push_back(fmt::format("{} Rechnung(en) erstellt.", made));
   // Failures stand before the hints, of which there may be thousands.
-  if (made > 0)
-    return fmt::format("{} Rechnung(en) erstellt.\n\n{}Prüfungshinweise:\n\n{}", made,
-                       failed.empty() ? "" : failed + "\n\n",
-                       hints.empty() ? "Keine Auffälligkeiten." : base::text::join(hints, "\n"));
-  if (!failures.empty()) return failed;
+  if (!failures.empty()) parts.push_back(base::text::join(failures, "\n"));
+  if (parts.empty()) parts.push_back(why_nobody(today));
+  if (made > 0 || !hints.empty())
+    parts.push_back("Prüfungshinweise:\n\n" +
+                    (hints.empty() ? "Keine Auffälligkeiten." : base::text::join(hints, "\n")));
+  return base::text::join(parts, "\n\n");
+}
+
+std::string Outcome::why_nobody(base::dates::Date today) const {
+  if (beyond_the_cap) return "Es wurde keine Rechnung erstellt.";
+  if (has_services)
+    return fmt::format("Alle Leistungen der Kategorie '{}' in diesem Monat sind abgerechnet.", category);
   if (month != today.year() / today.month()) return invoicing::nothing_to_bill(category);
   return fmt::format("Keine Leistungen der Kategorie '{}' im aktuellen Monat gefunden.", category);
 }
 
-base::Result<Outcome> bill_month(const std::string& category, date::year_month month, const base::Progress& progress) {
+base::Result<Outcome> bill_month(const std::string& category, date::year_month month, const base::Progress& progress,
+                                 const Texts& agreed) {
   return db::attempt([&] {
     const Period period = Period::of(month);
-    auto patients =
+    const auto patients =
         take(db::with_store(&db::patient_db::PatientDb::get_all<Patient>), "Fehler beim Laden der Patienten: ");
-    auto services = services_by_patient(period);
+    const Services services = services_around(period);
     Outcome outcome{.category = category, .month = month, .has_patients = !patients.empty()};
-    std::erase_if(patients, [&](const Patient& patient) {
-      return std::ranges::none_of(services[patient.id], [&](const CareService& service) {
-        return service.billing_category == category && period.contains(service.service_date);
-      });
-    });
-
     Invoicing invoicing = take(Invoicing::open());
     take(invoicing.begin_run());
-    for (const Patient& patient : patients) {
-      if (const auto made = invoicing.generate_and_persist(patient, services[patient.id], period, category)) {
-        ++outcome.made;
-        outcome.hints.insert(outcome.hints.end(), made->hints.begin(), made->hints.end());
-      } else if (outcome.made == 0 && (made.error().code & 0xff) == SQLITE_BUSY) {
-        throw base::Failure({"Es wurde keine Rechnung erstellt. " + made.error().text, made.error().code});
+    const auto jobs = jobs_of(patients, services, period, invoicing, outcome);
+    outcome.doubts = doubts_about(jobs, invoicing);
+    const std::set<std::string> settled(agreed.begin(), agreed.end());
+    if (!std::ranges::all_of(outcome.doubts, [&](const auto& doubt) { return settled.contains(doubt); }))
+      return outcome;
+    outcome.doubts.clear();
+    outcome.hints = overlooked::hints(category, month, patients);
+    if (category == as_str(BillingCategory::SgbXi)) add_categories_without_tab(services, period, outcome.hints);
+
+    Texts about_patients;
+    std::size_t without_staff = 0;
+    for (const Job& job : jobs) {
+      if (const auto billed = invoicing.persist(job.patient, job.services, job.draft)) {
+        if (billed->invoice) ++outcome.made;
+        outcome.beyond_the_cap |= billed->beyond_the_cap;
+        about_patients.insert(about_patients.end(), billed->hints.begin(), billed->hints.end());
+        without_staff += billed->without_staff;
+      } else if (outcome.made == 0 && (billed.error().code & 0xff) == SQLITE_BUSY) {
+        throw base::Failure({"Es wurde keine Rechnung erstellt. " + billed.error().text, billed.error().code});
       } else {
         outcome.failures.push_back(
-            fmt::format("Fehler bei Rechnungserstellung für {}: {}", patient.last_name, made.error().text));
+            fmt::format("Fehler bei Rechnungserstellung für {}: {}", job.patient.last_name, billed.error().text));
         if (progress.stopped()) break;
       }
-      progress.report(outcome.made + outcome.failures.size(), patients.size());
+      progress.report(outcome.made + outcome.failures.size(), jobs.size());
     }
     if (const auto written = invoicing.end_run(); !written && outcome.made > 0)
       outcome.failures.push_back("Die Rechnungen sind nicht sicher auf dem Datenträger gespeichert: " +
                                  written.error().text);
+
+    outcome.hints.insert(outcome.hints.end(), about_patients.begin(), about_patients.end());
+    if (without_staff > 0)
+      outcome.hints.push_back(
+          fmt::format("[Qualifikation] {} Leistung(en) haben keinen zugewiesenen Mitarbeiter", without_staff));
     return outcome;
   });
 }

@@ -2,15 +2,14 @@
 
 #include <algorithm>
 #include <iterator>
-#include <map>
-#include <set>
 
 #include <fmt/format.h>
 
-#include "business/billing/leistungskomplexe.h"
 #include "business/billing/plausibility.h"
+#include "business/billing/review.h"
 #include "business/billing/sgb_xi_rates.h"
 #include "business/billing/verhinderungspflege.h"
+#include "db/care_service_db.h"
 #include "models/person.h"
 
 namespace business::invoicing {
@@ -25,7 +24,6 @@ using models::care_service::CareService;
 using models::invoice::Invoice;
 using models::invoice::InvoiceStatus;
 using models::patient::Patient;
-using plausibility::PlausibilityEngine;
 using Services = std::vector<CareService>;
 
 constexpr char database_error[] = "Datenbankfehler: ";
@@ -42,71 +40,19 @@ bool is_known(const std::string& category) {
   return category == as_str(from_str(category)) || category == models::billing_category::respite_and_short_term;
 }
 
-bool is_billable_as(const CareService& service, const std::string& category) {
+// The budgets within SGB XI must be claimed in time.
+bool is_billable(const CareService& service, const std::string& category) {
   switch (from_str(category)) {
     case BillingCategory::Privat:
-      return service.billing_category == category || service.billing_category == "private";
     case BillingCategory::SgbV:
     case BillingCategory::SgbXi:
-      return service.billing_category == category;
+      return true;
     default:
-      return service.billing_category == category &&
-             verhinderungspflege::assert_billable(service.service_date, base::dates::today());
+      return verhinderungspflege::assert_billable(service.service_date, base::dates::today()).has_value();
   }
 }
 
-std::vector<std::string> plausibility_hints(const Patient& patient, const Services& services, Period period) {
-  std::vector<std::string> hints;
-  if (const auto error = PlausibilityEngine::check_patient_billing(patient)) hints.push_back(error->to_message());
-  std::set<std::int64_t> of_period;
-  for (const CareService& service : services)
-    if (period.contains(service.service_date)) of_period.insert(service.id);
-  for (const auto& warning : PlausibilityEngine::check_services(services))
-    if (of_period.contains(warning.care_service_id)) hints.push_back(warning.to_message());
-  return hints;
-}
-
-// Each broken rule once, on however many days it was broken.
-void add_lk_hints(const pricing::Pricing& pricing, const Services& billed, std::vector<std::string>& hints) {
-  std::map<base::dates::Date, std::vector<std::string_view>> days;
-  for (const CareService& service : billed)
-    if (const auto* lk = pricing.lk_for_service(service.service_type)) days[service.service_date].push_back(lk->code);
-  std::set<std::string_view> told;
-  for (const auto& [day, codes] : days)
-    for (const auto& finding : leistungskomplexe::check_visit(codes))
-      if (told.insert(finding.rule).second) hints.push_back(fmt::format("Leistungskomplexe: {}", finding.message));
-}
-
-// A new price begins on the day it is entered unless somebody says otherwise, and so misses the month that is billed.
-void add_price_hints(const pricing::Pricing& pricing, const Invoice& invoice, std::vector<std::string>& hints) {
-  std::set<std::string_view> told;
-  for (const auto& item : invoice.items)
-    if (pricing.falls_between_prices(item) && told.insert(item.service_type).second)
-      hints.push_back(fmt::format("Preisliste: Für '{}' gilt am {} kein Preis. {} berechnet ersatzweise {:.2f} €/Min.",
-                                  item.service_type, base::dates::shown(item.service_date), invoice.invoice_number,
-                                  item.rate_per_minute));
-}
-
-Invoice draft(const Patient& patient, Period period, const std::string& category,
-              std::vector<models::invoice::InvoiceItem> items) {
-  const BillingCategory kind = from_str(category);
-  double total = 0;
-  for (const auto& item : items) total += item.amount;
-  const double cap = sgb_xi_rates::get_sgb_xi_monthly_amount(plausibility::care_level_of(patient),
-                                                             static_cast<int>(period.start.year()));
-  const auto now = base::dates::now();
-  return {.patient_id = patient.id,
-          .patient_name = models::person::full_name(patient),
-          .patient_insurance = kind == BillingCategory::Privat ? category : patient.insurance_name,
-          .category = category,
-          .period_start = period.start,
-          .period_end = period.end,
-          .total_amount = kind == BillingCategory::SgbXi && cap > 0 ? std::min(total, cap) : total,
-          .item_count = static_cast<std::int32_t>(items.size()),
-          .created_at = now,
-          .updated_at = now,
-          .items = std::move(items)};
-}
+int year_of(const Invoice& invoice) { return static_cast<int>(invoice.period_start.year()); }
 
 std::string refusal(InvoiceStatus from, InvoiceStatus to) {
   std::vector<std::string> allowed;
@@ -122,33 +68,88 @@ std::string nothing_to_bill(const std::string& category) {
   return fmt::format("Keine Leistungen der Kategorie '{}' im ausgewählten Zeitraum.", category);
 }
 
+bool is_billed_as(const CareService& service, const std::string& category) {
+  return service.billing_category == category || (category == as_str(BillingCategory::Privat) &&
+                                                  service.billing_category == db::care_service_db::private_before);
+}
+
+std::optional<double> monthly_cap(const Patient& patient, const std::string& category, int year) {
+  if (from_str(category) != BillingCategory::SgbXi) return std::nullopt;
+  const double cap = sgb_xi_rates::get_sgb_xi_monthly_amount(plausibility::care_level_of(patient), year);
+  return cap > 0 ? std::optional(cap) : std::nullopt;
+}
+
 Result<Invoicing> Invoicing::open() {
   return db::attempt([] { return Invoicing(take(db::invoice_db::InvoiceDb::open(), database_error)); });
 }
 
 Result<Generated> Invoicing::generate_and_persist(const Patient& patient, const Services& services, Period period,
                                                   const std::string& category) {
-  if (!is_known(category)) return base::fail("Unbekannte Abrechnungskategorie: " + category);
-  const Services own = those_of(services, [&](const auto& service) { return service.patient_id == patient.id; });
-  const Services billed = those_of(own, [&](const auto& service) {
-    return period.contains(service.service_date) && is_billable_as(service, category);
+  return draft(patient, services, period, category).and_then([&](const Invoice& draft) -> Result<Generated> {
+    return draft.items.empty() ? base::fail(nothing_to_bill(category)) : persist(patient, services, draft);
   });
-  if (billed.empty()) return base::fail(nothing_to_bill(category));
+}
+
+Result<Invoice> Invoicing::draft(const Patient& patient, const Services& services, Period period,
+                                 const std::string& category) {
+  if (!is_known(category)) return base::fail("Unbekannte Abrechnungskategorie: " + category);
+  const Services billed = those_of(services, [&](const CareService& service) {
+    return service.patient_id == patient.id && period.contains(service.service_date) &&
+           is_billed_as(service, category) && is_billable(service, category);
+  });
   if (!pricing_) return tl::unexpected(pricing_.error());
+  return pricing_->build_invoice_items(billed, category).map([&](std::vector<models::invoice::InvoiceItem> items) {
+    const auto now = base::dates::now();
+    return Invoice{
+        .patient_id = patient.id,
+        .patient_name = models::person::full_name(patient),
+        .patient_insurance = from_str(category) == BillingCategory::Privat ? category : patient.insurance_name,
+        .category = category,
+        .period_start = period.start,
+        .period_end = period.end,
+        .created_at = now,
+        .updated_at = now,
+        .items = std::move(items)};
+  });
+}
 
-  std::vector<std::string> hints = plausibility_hints(patient, own, period);
-  if (from_str(category) == BillingCategory::SgbXi) add_lk_hints(*pricing_, billed, hints);
-
-  return db::attempt([&] {
-    const Invoice made = draft(patient, period, category, take(pricing_->build_invoice_items(billed, category)));
-    const std::int64_t id = take(invoices_.insert(made), "Fehler beim Speichern: ");
-    auto stored = take(invoices_.get_with_items(id), "Fehler beim Laden: ");
+Result<Generated> Invoicing::persist(const Patient& patient, const Services& services, const Invoice& draft) {
+  return db::attempt([&]() -> Generated {
+    const auto settled = take(invoices_.insert_unbilled(draft, monthly_cap(patient, draft.category, year_of(draft))),
+                              "Fehler beim Speichern: ");
+    if (settled.beyond_the_cap > 0)
+      return {.hints = {fmt::format("{}: Der Höchstbetrag des Monats ist ausgeschöpft, {} Leistung(en) bleiben ohne "
+                                    "Rechnung.",
+                                    draft.patient_name, settled.beyond_the_cap)},
+              .beyond_the_cap = true};
+    if (settled.id == 0) return {};
+    auto stored = take(invoices_.get_with_items(settled.id), "Fehler beim Laden: ");
     if (!stored) throw base::Failure({"Gespeicherte Rechnung nicht gefunden"});
-    audit("invoice_created", id, {},
+    audit("invoice_created", stored->id, {},
           fmt::format("Rechnung {} für Patient {} ({:.2f} €)", stored->invoice_number, stored->patient_name,
                       stored->total_amount));
-    add_price_hints(*pricing_, *stored, hints);
-    return Generated{std::move(*stored), std::move(hints)};
+    const Services own = those_of(services, [&](const auto& service) { return service.patient_id == patient.id; });
+    auto findings = review::review(patient, own, *stored, *pricing_);
+    return {std::move(stored), std::move(findings.hints), findings.without_staff};
+  });
+}
+
+Result<std::optional<std::string>> Invoicing::cap_doubt(const Patient& patient, const Invoice& draft) const {
+  using Doubt = std::optional<std::string>;
+  if (from_str(draft.category) != BillingCategory::SgbXi) return Doubt();
+  const int level = plausibility::care_level_of(patient);
+  if (level < 1 || level > 5)
+    return Doubt(fmt::format("{}: Ohne Pflegegrad von 1 bis 5 gilt kein Höchstbetrag.", draft.patient_name));
+  if (level > 1) return Doubt();
+  const double relief = sgb_xi_rates::rates(year_of(draft)).relief_amount;
+  return invoices_.get_total_of_month(patient.id, draft.category, draft.period_start).map([&](double before) {
+    const double total = before + draft.sum_of_items();
+    return total - relief < 0.005
+               ? Doubt()
+               : Doubt(fmt::format(
+                     "{}: Bei Pflegegrad 1 gilt kein Höchstbetrag. Die Rechnungen des Monats machen {:.2f} € aus, der "
+                     "Entlastungsbetrag {:.2f} €.",
+                     draft.patient_name, total, relief));
   });
 }
 

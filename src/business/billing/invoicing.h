@@ -21,8 +21,10 @@ struct Period {
 };
 
 struct Generated {
-  models::invoice::Invoice invoice;  // as it was stored, with its lines
-  std::vector<std::string> hints;    // what somebody should look at before it goes out
+  std::optional<models::invoice::Invoice> invoice;  // as it was stored, with its lines; absent where nothing was left
+  std::vector<std::string> hints = {};              // what somebody should look at, each with the patient's name
+  std::size_t without_staff = 0;                    // services on the invoice that nobody is named for
+  bool beyond_the_cap = false;                      // there is no invoice because no cent of the cap was left
 };
 
 // An invoice has its new status even where the budget could not follow; this says why it could not.
@@ -32,16 +34,34 @@ struct StatusChange {
 
 std::string nothing_to_bill(const std::string& category);
 
+// Whether an invoice of that category asks for the service, on whatever day it was.
+bool is_billed_as(const models::care_service::CareService& service, const std::string& category);
+// What the insurer pays of a month's invoices of that category; nothing where no law caps them.
+std::optional<double> monthly_cap(const models::patient::Patient& patient, const std::string& category, int year);
+
 // Makes invoices and moves them through their statuses. It is opened like a store, once for a run or an action.
 class Invoicing {
  public:
   static base::Result<Invoicing> open();
 
-  // One more invoice for the patient's services of that category and period, whatever was billed before. The rules see
-  // all of the patient's services in the list; the hints are those about the period.
+  // An invoice for the patient's services of that category and period, as far as they stand on no other one and the cap
+  // leaves anything. The rules see all of the patient's services in the list.
   base::Result<Generated> generate_and_persist(const models::patient::Patient& patient,
                                                const std::vector<models::care_service::CareService>& services,
                                                Period period, const std::string& category);
+
+  // Its two halves, for whoever looks at the prices before anything is stored. A draft has all of the services, and no
+  // line where there are none.
+  base::Result<models::invoice::Invoice> draft(const models::patient::Patient& patient,
+                                               const std::vector<models::care_service::CareService>& services,
+                                               Period period, const std::string& category);
+  base::Result<Generated> persist(const models::patient::Patient& patient,
+                                  const std::vector<models::care_service::CareService>& services,
+                                  const models::invoice::Invoice& draft);
+  // Why the drafts so far may ask for a wrong price, and why nothing caps one that should be.
+  const std::set<std::string>& price_doubts() const { return pricing_->doubts(); }
+  base::Result<std::optional<std::string>> cap_doubt(const models::patient::Patient& patient,
+                                                     const models::invoice::Invoice& draft) const;
 
   // Paying debits the patient's budget, and cancelling what was paid credits it.
   base::Result<StatusChange> update_invoice_status(std::int64_t id, models::invoice::InvoiceStatus status);

@@ -104,25 +104,31 @@ double price(const LkDefinition& lk, double punktwert) { return base::numbers::w
 std::vector<LkPlausibilityResult> check_visit(const std::vector<std::string_view>& day) {
   std::vector<LkPlausibilityResult> findings;
   const auto count = [&](std::string_view code) { return std::ranges::count(day, code); };
-  const auto find = [&](std::string_view rule, std::string_view message) { findings.push_back({rule, message}); };
+  const auto find = [&](std::string_view rule, std::vector<std::string_view> codes, std::string_view message) {
+    findings.push_back({rule, message, std::move(codes)});
+  };
 
   if (const LkDefinition* only = day.size() == 1 ? find_lk(day.front()) : nullptr; only && only->requires_other_lk)
-    find(only->code, "Nur in Kombination mit mindestens einem anderen Leistungskomplex abrechenbar.");
+    find(only->code, {only->code}, "Nur in Kombination mit mindestens einem anderen Leistungskomplex abrechenbar.");
   if (count("11a") && count("11b"))
-    find("11a/11b", "LK 11a und LK 11b dürfen nicht im selben Einsatz abgerechnet werden.");
+    find("11a/11b", {"11a", "11b"}, "LK 11a und LK 11b dürfen nicht im selben Einsatz abgerechnet werden.");
   if (count("7b"))
     for (const char* code : {"1", "2", "3", "4"})
-      if (count(code)) find("7b", "Intimpflege mit An-/Auskleiden neben Körperpflege (LK 1–4): Kombination prüfen.");
-  if (count("17a") + count("17b") > 1) find("17a/17b", "Maximal eine Einsatzpauschale (LK 17a/17b) pro Leistungstag.");
+      if (count(code))
+        find("7b", {"7b", code}, "Intimpflege mit An-/Auskleiden neben Körperpflege (LK 1–4): Kombination prüfen.");
+  if (count("17a") + count("17b") > 1)
+    find("17a/17b", {"17a", "17b"}, "Maximal eine Einsatzpauschale (LK 17a/17b) pro Leistungstag.");
   if (count("17a") + count("17b") > 0 && count("19"))
-    find("17a/17b + 19", "Einsatzpauschale (LK 17) ist neben LK 19 (WG-Demenz Tagespauschale) nicht abrechenbar.");
+    find("17a/17b + 19", {"17a", "17b", "19"},
+         "Einsatzpauschale (LK 17) ist neben LK 19 (WG-Demenz Tagespauschale) nicht abrechenbar.");
   if (count("17a") && count("17b"))
-    find("17a + 17b",
+    find("17a + 17b", {"17a", "17b"},
          "Maximal eine Einsatzpauschale pro Leistungstag (LK 17a Mo–Fr 06–22 ODER LK 17b Nacht/Wochenende).");
   if (count("19"))
     for (const LkDefinition& lk : LK_DEFINITIONS)
       if (count(lk.code) && lk.code != "19" && lk.category != LkCategory::Einsatzpauschale)
-        find("19", "WG-Demenz (LK 19) umfasst LK 1–16/20 des Tages — zusätzliche LK prüfen (Abwesenheit > 6h?).");
+        find("19", {"19", lk.code},
+             "WG-Demenz (LK 19) umfasst LK 1–16/20 des Tages — zusätzliche LK prüfen (Abwesenheit > 6h?).");
   return findings;
 }
 

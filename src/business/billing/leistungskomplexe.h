@@ -44,6 +44,7 @@ double price(const LkDefinition& lk, double punktwert);
 struct LkPlausibilityResult {
   std::string_view rule;
   std::string_view message;
+  std::vector<std::string_view> codes;  // the LKs that it is about
 };
 
 // Which of the LK codes of one service day do not go together.

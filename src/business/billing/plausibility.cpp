@@ -56,6 +56,7 @@ void find_duplicates(const Services& services, Warnings& warnings) {
       warn(warnings, Duplicate, *later,
            fmt::format("am {} für Patient {} bereits erfasst (ID {})", base::dates::format(first.service_date),
                        first.patient_id, first.id));
+      warnings.back().earlier_service_id = first.id;
     }
   }
 }

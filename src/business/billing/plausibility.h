@@ -27,6 +27,7 @@ struct ServicePlausibilityWarning {
   std::int64_t care_service_id;
   std::int64_t patient_id;
   ServiceWarningType warning_type;
+  std::int64_t earlier_service_id = 0;  // the other half of a duplicate
 
   std::string to_message() const;
 };

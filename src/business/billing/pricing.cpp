@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/numbers.h"
 #include "db/config_db.h"
 #include "db/with_store.h"
 
@@ -63,6 +64,11 @@ double rate_for_service(std::string_view service_type, std::string_view category
   return category == as_str(BillingCategory::Privat) ? rates->privat : default_rate;
 }
 
+std::string shown_rate(double euros) {
+  const std::string two = fmt::format("{:.2f}", euros);
+  return base::numbers::parse<double>(two) == euros ? two : base::numbers::shortest(euros);
+}
+
 Result<double> lk_pricing_from_config() {
   return db::with_store(&db::config_db::ConfigDb::get, punktwert_key).map([](const std::optional<std::string>& stored) {
     return leistungskomplexe::parse_punktwert(stored.value_or("")).value_or(0.0975);
@@ -72,10 +78,9 @@ Result<double> lk_pricing_from_config() {
 Result<Pricing> Pricing::open() {
   const auto read = [] {
     Pricing pricing(take(lk_pricing_from_config()), take(ServiceCatalogDb::open()));
-    for (const auto& type : take(pricing.catalogue_.get_active_service_types()))
-      pricing.lks_.try_emplace(type.name, leistungskomplexe::find_lk(type.lk_code.value_or("")));
-    for (const auto& price : take(pricing.catalogue_.get_all_prices()))
-      pricing.priced_.emplace(price.service_type_name, price.billing_category);
+    for (const auto& type : take(pricing.catalogue_.get_pricing_service_types()))
+      pricing.lks_.emplace(type.name, leistungskomplexe::find_lk(type.lk_code.value_or("")));
+    for (const auto& price : take(pricing.catalogue_.get_all_prices())) pricing.priced_.insert(price.service_type_name);
     return pricing;
   };
   return base::prefixed(unreadable, db::attempt(read));
@@ -95,32 +100,39 @@ Result<std::vector<InvoiceItem>> Pricing::build_invoice_items(const std::vector<
   });
 }
 
-bool Pricing::falls_between_prices(const InvoiceItem& item) const {
-  return !item.catalog_price_id && priced_.contains({item.service_type, item.billing_category});
-}
-
 InvoiceItem Pricing::line_for(const CareService& service, const std::string& category) {
   InvoiceItem item{.care_service_id = service.id,
                    .service_type = service.service_type,
                    .service_date = service.service_date,
                    .duration_minutes = service.duration_minutes,
                    .billing_category = category};
+  std::string gap;
   if (const auto* lk = lk_for_service(service.service_type); lk && from_str(category) == BillingCategory::SgbXi) {
     item.service_type = fmt::format("LK {} – {}", lk->code, lk->name);
     item.rate_per_minute = punktwert_;
     item.amount = leistungskomplexe::price(*lk, punktwert_);
-    return item;
+  } else {
+    const Price& own = catalogue_price(service, category);
+    const Price& price = own ? own : catalogue_price(service, price_category(category));
+    item.rate_per_minute =
+        price ? price->rate_per_minute : rate_for_service(service.service_type, price_category(category));
+    item.amount = base::numbers::whole_cents(service.duration_minutes * item.rate_per_minute);
+    if (price) {
+      if (price->flat_rate_per_visit) item.amount = base::numbers::whole_cents(*price->flat_rate_per_visit);
+      item.service_type_id = price->service_type_id;
+      item.catalog_price_id = price->id;
+    } else if (priced_.contains(service.service_type)) {
+      gap = "Kein Preis im Katalog gilt für diese Kategorie und diesen Tag.";
+    } else if (item.rate_per_minute == default_rate) {
+      gap = "Im Katalog steht kein Preis.";
+    }
   }
-  const Price& own = catalogue_price(service, category);
-  if (const Price& price = own ? own : catalogue_price(service, price_category(category))) {
-    item.rate_per_minute = price->rate_per_minute;
-    item.amount = price->flat_rate_per_visit.value_or(service.duration_minutes * price->rate_per_minute);
-    item.service_type_id = price->service_type_id;
-    item.catalog_price_id = price->id;
-    return item;
-  }
-  item.rate_per_minute = rate_for_service(service.service_type, price_category(category));
-  item.amount = service.duration_minutes * item.rate_per_minute;
+  if (item.amount == 0)
+    doubts_.insert(fmt::format("'{}': {} 0.00 €.", service.service_type,
+                               service.duration_minutes == 0 ? "Leistungen ohne Minuten kosten" : "Der Preis ist"));
+  else if (!gap.empty())
+    doubts_.insert(fmt::format("'{}': {} Berechnet werden {} €/Min.", service.service_type, gap,
+                               shown_rate(item.rate_per_minute)));
   return item;
 }
 

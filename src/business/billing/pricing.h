@@ -24,6 +24,9 @@ base::Result<double> lk_pricing_from_config();
 // Euros a minute for a service that has no price in the catalogue.
 double rate_for_service(std::string_view service_type, std::string_view category);
 
+// What a minute costs, with all its decimals, and two at least: "0.50", "0.875".
+std::string shown_rate(double euros);
+
 // What services cost. It asks the catalogue each question once, so it lives for one run and no longer.
 class Pricing {
  public:
@@ -31,16 +34,17 @@ class Pricing {
   // other.
   static base::Result<Pricing> open();
 
-  // The Leistungskomplex of the active service type of that name, the oldest of them; null where it has none.
+  // The Leistungskomplex of the service type that prices that name; null where it has none.
   const leistungskomplexe::LkDefinition* lk_for_service(const std::string& service_type) const;
 
   // A line for each service: by its Leistungskomplex where the category is "SGB XI" itself, else by the catalogue's
-  // price on the day of the service, else by the built-in rate.
+  // price on the day of the service, else by the built-in rate; each in whole cents.
   base::Result<std::vector<models::invoice::InvoiceItem>> build_invoice_items(
       const std::vector<models::care_service::CareService>& services, const std::string& category);
 
-  // Whether that line has the built-in rate although the catalogue prices its service on other days.
-  bool falls_between_prices(const models::invoice::InvoiceItem& item) const;
+  // What looks like a gap in the catalogue: a line for each service type whose lines so far got a built-in rate or cost
+  // nothing, unless it has a built-in rate of its own and no price.
+  const std::set<std::string>& doubts() const { return doubts_; }
 
  private:
   using Price = std::optional<models::service_catalog::PriceListItem>;
@@ -54,7 +58,8 @@ class Pricing {
   double punktwert_;
   db::service_catalog_db::ServiceCatalogDb catalogue_;
   std::map<std::string, const leistungskomplexe::LkDefinition*> lks_;
-  std::set<std::pair<std::string, std::string>> priced_;  // service type and category, on whatever days
+  std::set<std::string> priced_;  // names with a price, in whatever category and on whatever days
+  std::set<std::string> doubts_;
   std::map<std::tuple<std::string, std::string, base::dates::Date>, Price> prices_;
 };
 

@@ -56,6 +56,15 @@ TEST_F(ApprovalApply, AServiceIsStoredWithItsAuditEntry) {
   EXPECT_EQ(business::approval_apply::apply_one(1).error().text, "unbekannter Typ 'x'");
 }
 
+TEST_F(ApprovalApply, AServiceWithoutACategoryIsBilledAsATypedOne) {
+  folder.database().exec("INSERT INTO service_types (name, category) VALUES ('Waschen', 'SGB XI')");
+  EXPECT_EQ(outcome(Service, service, R"({"service_type":"waschen"})"),
+            "Leistung erfasst (id=1): Waschen am 2025-03-04 · 30 min (status: applied)");
+  outcome(Service, service, R"({"billing_category":"SGB V"})");
+  EXPECT_EQ(value("SELECT group_concat(service_type || billing_category) FROM care_services"),
+            "WaschenSGB XI,WaschenSGB V");
+}
+
 TEST_F(ApprovalApply, AnInvoiceBringsAServiceForEachLine) {
   EXPECT_EQ(outcome(Invoice, invoice),
             "Rechnung INV-2025-03-0001 erstellt (id=1): SGB V · 2 Positionen · 30.50 € (status: applied)");

@@ -1,5 +1,9 @@
 #include "business/billing/billing_run.h"
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
 #include <future>
 
 #include <gtest/gtest.h>
@@ -42,6 +46,9 @@ TEST_F(BillingRun, SaysWhyNobodyWasBilled) {
   practice.add_service(1, "2025-03-01", "Injektion", 10, "Privat");
   EXPECT_EQ(told(), "Hinweis: Keine Leistungen der Kategorie 'SGB V' im aktuellen Monat gefunden.");
   EXPECT_EQ(told(2025_y / 4 / 1), "Hinweis: Keine Leistungen der Kategorie 'SGB V' im ausgewählten Zeitraum.");
+  practice.add_service(1, "2025-03-02", "Injektion", 10, "SGB V");
+  EXPECT_EQ(told(), "Rechnungen erstellt: 1 Rechnung(en) erstellt.\n\nPrüfungshinweise:\n\nKeine Auffälligkeiten.");
+  EXPECT_EQ(told(), "Hinweis: Alle Leistungen der Kategorie 'SGB V' in diesem Monat sind abgerechnet.");
   // It may be one of this month's.
   practice.add_service(1, "7.3.2025", "Injektion", 10, "SGB V");
   EXPECT_TRUE(told().starts_with("Fehler beim Laden der Leistungen: ")) << told();
@@ -65,14 +72,18 @@ TEST_F(BillingRun, BillsNobodyWhileAPriceOrThePointValueCannotBeRead) {
   EXPECT_EQ(practice.rows("SELECT total_amount FROM invoices"), "20.0\n20.0");
 }
 
-TEST_F(BillingRun, GoesOnAfterAFailureAndNamesIt) {
+TEST_F(BillingRun, GoesOnAfterAFailureNamesItAndMendsItTheNextTime) {
   add_patients(2, 1);
   practice.run(R"(CREATE TRIGGER full BEFORE INSERT ON invoice_items
-                  WHEN NEW.care_service_id = 1 OR NEW.invoice_id > 1 BEGIN SELECT raise(ABORT, 'voll'); END)");
-  const std::string first = "Fehler bei Rechnungserstellung für Nr. 1: Fehler beim Speichern: voll";
-  EXPECT_EQ(told(), "Rechnungen erstellt: 1 Rechnung(en) erstellt.\n\n" + first +
-                        "\n\nPrüfungshinweise:\n\nKeine Auffälligkeiten.");
-  EXPECT_EQ(told(), "Fehler: " + first + "\nFehler bei Rechnungserstellung für Nr. 2: Fehler beim Speichern: voll");
+                  WHEN NEW.care_service_id = 1 BEGIN SELECT raise(ABORT, 'voll'); END)");
+  const std::string failed = "Fehler bei Rechnungserstellung für Nr. 1: Fehler beim Speichern: voll";
+  const std::string made = "Rechnungen erstellt: 1 Rechnung(en) erstellt.\n\n";
+  const std::string no_hints = "Prüfungshinweise:\n\nKeine Auffälligkeiten.";
+  EXPECT_EQ(told(), made + failed + "\n\n" + no_hints);
+  EXPECT_EQ(told(), "Fehler: " + failed);
+  practice.run("DROP TRIGGER full");
+  EXPECT_EQ(told(), made + no_hints);
+  EXPECT_EQ(practice.rows("SELECT patient_id, total_amount FROM invoices"), "2|12.0\n1|12.0");
 }
 
 TEST_F(BillingRun, CountsWholeWeeksButHintsOnlyAtTheMonth) {
@@ -82,8 +93,8 @@ TEST_F(BillingRun, CountsWholeWeeksButHintsOnlyAtTheMonth) {
   for (const char* day : {"2025-03-01", "2025-03-31"}) practice.add_service(1, day, "Behandlungspflege", 41, "SGB V");
   EXPECT_EQ(told(),
             "Rechnungen erstellt: 1 Rechnung(en) erstellt.\n\nPrüfungshinweise:\n\n"
-            "[Wochenlimit] 'Behandlungspflege' in Woche 2025-W09: 841 Min (Limit: 840 Min)\n"
-            "[Wochenlimit] 'Behandlungspflege' in Woche 2025-W14: 841 Min (Limit: 840 Min)");
+            "Eva Nr. 1: [Wochenlimit] 'Behandlungspflege' in Woche 2025-W09: 841 Min (Limit: 840 Min)\n"
+            "Eva Nr. 1: [Wochenlimit] 'Behandlungspflege' in Woche 2025-W14: 841 Min (Limit: 840 Min)");
 }
 
 TEST_F(BillingRun, FinishesTheMonthWhenNobodyWaitsUnlessItFails) {
@@ -92,7 +103,8 @@ TEST_F(BillingRun, FinishesTheMonthWhenNobodyWaitsUnlessItFails) {
   source.request_stop();
   const base::Progress unwanted([](std::size_t, std::size_t) {}, source.get_token());
   EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, unwanted)).made, 5u);
-  practice.run("CREATE TRIGGER full BEFORE INSERT ON invoices BEGIN SELECT raise(ABORT, 'voll'); END");
+  practice.run(R"(UPDATE invoices SET status = 'storniert';
+    CREATE TRIGGER full BEFORE INSERT ON invoices BEGIN SELECT raise(ABORT, 'voll'); END)");
   EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, unwanted)).failures.size(), 1u);
 }
 
@@ -103,11 +115,90 @@ TEST_F(BillingRun, DoesNotBeginOnALockedDatabase) {
   EXPECT_TRUE(said.starts_with("Es wurde keine Rechnung erstellt. Fehler beim Speichern: Die Datenbank ist")) << said;
 }
 
-TEST_F(BillingRun, TwoAtOnceShareNoNumber) {
-  add_patients(20, 2);
-  const auto bill = [] { return take(bill_month("SGB V", 2025_y / 3)).made; };
+TEST_F(BillingRun, BillsEachServiceOnceThoughTwoProgramsBillOrOneIsKilled) {
+  add_patients(40, 2);
+  // An end without a word, in the middle of the month.
+  if (const pid_t other = fork(); other == 0) {
+    static_cast<void>(bill_month("SGB V", 2025_y / 3, {[](std::size_t done, std::size_t) {
+                                   if (done == 10) kill(getpid(), SIGKILL);
+                                 }}));
+    _exit(0);
+  } else {
+    int status = 0;
+    ASSERT_EQ(waitpid(other, &status, 0), other);
+    ASSERT_TRUE(WIFSIGNALED(status));
+  }
+  ASSERT_EQ(practice.rows("SELECT count(*) FROM invoices"), "10");
+
+  const auto bill = [] { return take(bill_month("SGB V", 2025_y / 3)); };
   auto other = std::async(std::launch::async, bill);
-  EXPECT_EQ(bill(), 20u);
-  EXPECT_EQ(other.get(), 20u);
-  EXPECT_EQ(practice.rows("SELECT count(*) FROM invoices WHERE invoice_number = printf('INV-2025-03-%04d', id)"), "40");
+  const auto here = bill(), there = other.get();
+  EXPECT_EQ(here.made + there.made, 30u);
+  EXPECT_EQ(here.failures.size() + there.failures.size(), 0u);
+  EXPECT_EQ(practice.rows("SELECT count(*), count(DISTINCT patient_id), min(total_amount), max(total_amount), "
+                          "(SELECT count(DISTINCT care_service_id) FROM invoice_items) FROM invoices "
+                          "WHERE invoice_number = printf('INV-2025-03-%04d', id)"),
+            "40|40|24.0|24.0|80");
+}
+
+TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
+  add_patients(2, 0);
+  practice.run(R"(UPDATE patients SET care_level = id;
+    INSERT INTO service_types (name, category) VALUES ('Besuch', 'SGB XI'), ('Geschenk', 'SGB XI');
+    INSERT INTO price_list (service_type_id, billing_category, rate_per_minute, flat_rate_per_visit, valid_from)
+    VALUES (1, 'SGB V', 2, NULL, ''), (2, 'SGB XI', 0, NULL, ''))");
+  for (const char* type : {"Besuch", "Geschenk", "Kuchen", "Grundpflege"})
+    practice.add_service(2, "2025-03-03", type, 10, "SGB XI");
+  practice.add_service(2, "2025-03-03", "Betreuung", 0, "SGB XI");
+  practice.add_service(1, "2025-03-03", "Grundpflege", 252, "SGB XI");  // 131.04 €, 4 cents too much
+  practice.add_service(practice.add(support::patient("Ohne")), "2025-03-03", "Grundpflege", 10, "SGB XI");
+
+  const auto first = take(bill_month("SGB XI", 2025_y / 3));
+  EXPECT_EQ(first.doubts,
+            (std::vector<std::string>{
+                "'Besuch': Kein Preis im Katalog gilt für diese Kategorie und diesen Tag. Berechnet werden 0.50 €/Min.",
+                "'Betreuung': Leistungen ohne Minuten kosten 0.00 €.", "'Geschenk': Der Preis ist 0.00 €.",
+                "'Kuchen': Im Katalog steht kein Preis. Berechnet werden 0.50 €/Min.",
+                "Eva Nr. 1: Bei Pflegegrad 1 gilt kein Höchstbetrag. Die Rechnungen des Monats machen 131.04 € aus, "
+                "der Entlastungsbetrag 131.00 €.",
+                "Eva Ohne: Ohne Pflegegrad von 1 bis 5 gilt kein Höchstbetrag."}));
+  EXPECT_EQ(practice.rows("SELECT count(*) FROM invoices"), "0");
+  // Somebody enters another such service while the question stands.
+  practice.add_service(2, "2025-03-04", "Torte", 10, "SGB XI");
+  const auto second = take(bill_month("SGB XI", 2025_y / 3, {}, first.doubts));
+  EXPECT_EQ(second.made, 0u);
+  EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3, {}, second.doubts)).made, 3u);
+}
+
+TEST_F(BillingRun, NamesWhatNobodyWouldLookFor) {
+  add_patients(2, 0);
+  practice.run("UPDATE patients SET care_level = 2");
+  // The cap of 2025 is 796 €: nothing is left of the first patient's February.
+  practice.add_invoice(1, "2025-02", "SGB XI", {796});
+  practice.add_invoice(2, "2025-02", "SGB XI", {795.99});
+  for (const int patient : {1, 2}) practice.add_service(patient, "2025-02-03", "Grundpflege", 10, "SGB XI");
+  practice.add_service(1, "2025-01-31", "Grundpflege", 10, "SGB XI");
+  practice.add_service(1, "2062-03-03", "Grundpflege", 10, "SGB XI");
+  practice.add_service(1, "2025-03-03", "Grundpflege", 10, "SGB XI §45b");
+  practice.add_service(1, "2025-03-03", "Grundpflege", 10, "private");
+  EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3)).text(),
+            "Keine Leistungen der Kategorie 'SGB XI' im ausgewählten Zeitraum.\n\nPrüfungshinweise:\n\n"
+            "2 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet: Eva Nr. 1 (31.01.2025), "
+            "Eva Nr. 2 (03.02.2025)\n"
+            "1 Leistung(en) liegen in der Zukunft: Eva Nr. 1 (03.03.2062)\n"
+            "1 Leistung(en) des Monats rechnet keine Seite ab, wegen ihrer Kategorie: SGB XI §45b");
+}
+
+TEST_F(BillingRun, TellsOfAMonthThatTheCapLeavesNothingOf) {
+  add_patients(1, 0);
+  practice.run("UPDATE patients SET care_level = 2");
+  practice.add_invoice(1, "2025-03", "SGB XI", {796});
+  practice.add_service(1, "2025-03-03", "Grundpflege", 10, "SGB XI", "");
+  EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3)).text(),
+            "Es wurde keine Rechnung erstellt.\n\nPrüfungshinweise:\n\n"
+            "Eva Nr. 1: Der Höchstbetrag des Monats ist ausgeschöpft, 1 Leistung(en) bleiben ohne Rechnung.");
+  practice.run("UPDATE patients SET care_level = 3");
+  EXPECT_TRUE(take(bill_month("SGB XI", 2025_y / 3))
+                  .text()
+                  .ends_with("[Qualifikation] 1 Leistung(en) haben keinen zugewiesenen Mitarbeiter"));
 }

@@ -29,7 +29,7 @@ struct Billing : testing::Test {
   std::string lines_of(const std::string& category, date::year_month month = 2025_y / 3) {
     return practice.rows(fmt::format(
         "SELECT service_type, rate_per_minute, amount, catalog_price_id FROM invoice_items WHERE invoice_id = {}",
-        take(bill(category, month)).invoice.id));
+        take(bill(category, month)).invoice->id));
   }
   // The error, or why the budget did not follow, or nothing.
   std::string move(std::int64_t id, InvoiceStatus status) {
@@ -75,21 +75,11 @@ TEST_F(Billing, PricesByPointsThenByTheCatalogueOfTheDayThenByTheBuiltInRate) {
     practice.add_service(eva.id, "2025-03-12", "Grundpflege", 10, category);
   }
   EXPECT_EQ(lines_of("SGB XI"),
-            "LK 17b – Einsatzpauschale (night/weekend)|0.0975|12.68|\nBesuch|0.6|25.0|1\nBesuch|0.333|14.985|2\n"
+            "LK 17b – Einsatzpauschale (night/weekend)|0.0975|12.68|\nBesuch|0.6|25.0|1\nBesuch|0.333|14.99|2\n"
             "Grundpflege|0.52|5.2|");
   EXPECT_EQ(lines_of("SGB V"), "Nacht|0.5|5.0|\nBesuch|0.5|22.5|\nBesuch|0.5|22.5|\nGrundpflege|0.5|5.0|");
-  practice.run("INSERT INTO app_config VALUES ('lk_punktwert', '0,1')");
-  EXPECT_EQ(take(bill("SGB XI")).invoice.items[0].amount, 13);
-}
-
-TEST_F(Billing, HintsAtAServiceWhosePriceDoesNotHoldOnItsDay) {
-  practice.run(R"(INSERT INTO service_types (name) VALUES ('Besuch'), ('Baden');
-    INSERT INTO price_list (service_type_id, rate_per_minute, valid_from) VALUES (1, 2, '2025-03-10'), (2, 2, ''))");
-  for (const char* day : {"2025-03-08", "2025-03-09", "2025-03-10"})
-    for (const char* type : {"Besuch", "Baden", "Kuchen"}) practice.add_service(eva.id, day, type, 10, "SGB V");
-  EXPECT_EQ(take(bill("SGB V")).hints,
-            std::vector<std::string>{"Preisliste: Für 'Besuch' gilt am 08.03.2025 kein Preis. INV-2025-03-0001 "
-                                     "berechnet ersatzweise 0.50 €/Min."});
+  practice.run("INSERT INTO app_config VALUES ('lk_punktwert', '0,1'); UPDATE invoices SET status = 'storniert'");
+  EXPECT_EQ(take(bill("SGB XI")).invoice->items[0].amount, 13);
 }
 
 TEST_F(Billing, ABudgetWithinSgbXiHasItsOwnPricesFirstNoCapAndADeadline) {
@@ -114,22 +104,65 @@ TEST_F(Billing, CapsTheTotalByCareLevelAndTheYearOfThePeriod) {
   practice.add_service(eva.id, "2025-03-02", "Kuchen", 3200, "SGB XI");
   for (const auto& [level, total] : {std::pair{"1", 1600}, {"3 ", 1600}, {"4", 1600}, {"3", 1497}}) {
     eva.care_level = level;
-    const auto invoice = take(bill("SGB XI")).invoice;
+    const auto invoice = take(bill("SGB XI")).invoice.value();
     EXPECT_EQ(invoice.total_amount, total) << level;
     EXPECT_EQ(invoice.items.at(0).amount, 1600);
+    practice.run("UPDATE invoices SET status = 'storniert'");
   }
-  EXPECT_EQ(take(bill("SGB XI", 2024_y / 12)).invoice.total_amount, 1432);
+  const auto capped = take(bill("SGB XI", 2024_y / 12));
+  EXPECT_EQ(capped.invoice->total_amount, 1432);
+  EXPECT_EQ(capped.hints, std::vector<std::string>{"Eva Alt: Der Höchstbetrag kürzt INV-2024-12-0005 um 168.00 €."});
 }
 
-TEST_F(Billing, HintsAtEachBrokenCombinationOfThePeriodOnce) {
+TEST_F(Billing, BillsALateServiceAloneAndWithinWhatIsLeftOfTheCap) {
+  eva.care_level = "2";
+  practice.add_service(eva.id, "2025-03-02", "Kuchen", 1590, "SGB XI");
+  EXPECT_EQ(take(bill("SGB XI")).invoice->total_amount, 795);
+  EXPECT_FALSE(take(bill("SGB XI")).invoice);
+  practice.add_service(eva.id, "2025-03-02", "Kuchen", 30, "SGB XI");
+  const auto late = take(bill("SGB XI"));
+  EXPECT_EQ(late.invoice->total_amount, 1);
+  EXPECT_EQ(late.invoice->item_count, 1);
+  // The other half of the duplicate was billed before.
+  EXPECT_EQ(late.hints, (std::vector<std::string>{
+                            "Eva Alt: Der Höchstbetrag kürzt INV-2025-03-0002 um 14.00 €.",
+                            "Eva Alt: [Doppelleistung] 'Kuchen' am 2025-03-02 für Patient 1 bereits erfasst (ID 1)"}));
+  practice.add_service(eva.id, "2025-03-04", "Kuchen", 30, "SGB XI");
+  EXPECT_TRUE(take(bill("SGB XI")).beyond_the_cap);
+  // Another month, another category, and a cancelled invoice leave the cap alone.
+  practice.run("UPDATE invoices SET status = 'storniert' WHERE id = 2");
+  practice.add_invoice(eva.id, "2025-04", "SGB XI", {700});
+  practice.add_invoice(eva.id, "2025-03", "SGB V", {700});
+  EXPECT_EQ(take(bill("SGB XI")).invoice->total_amount, 1);
+}
+
+TEST_F(Billing, HintsAtEachBrokenCombinationOnceAndOnlyWhereALineHasPartInIt) {
   practice.run("INSERT INTO service_types (name, lk_code) VALUES ('Betten', '5'), ('A', '11a'), ('B', '11b')");
-  for (const char* day : {"2025-03-03", "2025-03-04"}) practice.add_service(eva.id, day, "Betten", 10, "SGB XI");
-  for (const char* type : {"A", "B"}) practice.add_service(eva.id, "2025-02-03", type, 10, "SGB XI", "");
+  for (const char* type : {"A", "B"}) practice.add_service(eva.id, "2025-03-05", type, 10, "SGB XI");
+  EXPECT_EQ(take(bill("SGB XI")).hints.size(), 1u);
+  for (const char* day : {"2025-03-03", "2025-03-04", "2025-03-05"})
+    practice.add_service(eva.id, day, "Betten", 10, "SGB XI");
   eva.care_level = "7";
   EXPECT_EQ(take(bill("SGB XI")).hints,
+            (std::vector<std::string>{"Eva Alt: Pflegegrad fehlt: Ungültiger Pflegegrad '7'. Erlaubt: 1-5.",
+                                      "Eva Alt: Leistungskomplexe: Nur in Kombination mit mindestens einem anderen "
+                                      "Leistungskomplex abrechenbar."}));
+}
+
+TEST_F(Billing, CountsAHabitInsteadOfListingEachDay) {
+  for (const char* day : {"2025-03-03", "2025-03-04", "2025-03-05", "2025-03-06"})
+    for (const char* type : {"Grundpflege", "Grundpflege", "Kuchen"})
+      practice.add_service(eva.id, day, type, 3, "SGB V", "");
+  practice.add_service(eva.id, "2025-03-03", "Kuchen", 3, "SGB V");
+  const auto made = take(bill("SGB V"));
+  EXPECT_EQ(made.hints,
             (std::vector<std::string>{
-                "Pflegegrad fehlt: Ungültiger Pflegegrad '7'. Erlaubt: 1-5.",
-                "Leistungskomplexe: Nur in Kombination mit mindestens einem anderen Leistungskomplex abrechenbar."}));
+                "Eva Alt: [Doppelleistung] 'Grundpflege' an 4 Tagen mehrfach erfasst",
+                "Eva Alt: [Doppelleistung] 'Kuchen' am 2025-03-03 für Patient 1 bereits erfasst (ID 3)",
+                "Eva Alt: [SGB-Konflikt] 'Grundpflege' ist eine Pflegeleistung (SGB XI), wird aber als SGB V "
+                "abgerechnet (8×)",
+                "Eva Alt: [Dauer] 'Grundpflege' Dauer 3 Min unter Minimum von 5 Min (8×)"}));
+  EXPECT_EQ(made.without_staff, 12u);
 }
 
 TEST_F(Billing, AnInvoiceGoesOneWayAndTheBudgetFollowsItsPayment) {

@@ -81,30 +81,19 @@ std::optional<Invoice> CategoryTab::load_selected_invoice() {
   return invoice.value_or(std::nullopt);
 }
 
-void CategoryTab::ask_to_bill() {
+void CategoryTab::bill_chosen() {
   // A guess will do for a list. Invoices cannot be taken back.
   const auto [month, guessed] = chosen_();
   if (!month || guessed) return show_message(this, "Fehler", "Ungültiges Datum.");
-  const auto existing = with_store(&InvoiceDb::get_for_month, category_, *month);
-  show_invoices(existing);
-  if (!existing) return show_message(this, "Datenbankfehler", existing.error().text);
-  const auto standing = std::ranges::count_if(*existing, models::invoice::stands);
-  if (standing == 0) return bill(*month);
-  ask(this,
-      {"Diesen Monat noch einmal abrechnen?",
-       fmt::format(
-           "Für {:02}/{} gibt es schon {} Rechnung(en) der Kategorie '{}'. Mit \"OK\" bekommt jeder Patient mit "
-           "solchen Leistungen eine neue Rechnung über den ganzen Monat, auch wer schon eine hat.",
-           static_cast<unsigned>(month->month()), static_cast<int>(month->year()), standing, category_)},
-      on(&CategoryTab::bill, *month));
+  bill(*month, {});
 }
 
-void CategoryTab::bill(date::year_month month) {
+void CategoryTab::bill(date::year_month month, const business::billing_run::Texts& agreed) {
   background::run(
       *this, {{bill_}, &status_, "Rechnungen werden erstellt …"},
-      [category = category_, month](const base::Progress& progress) {
+      [category = category_, month, agreed](const base::Progress& progress) {
         const auto held = take(db::restore_lock::keep_restores_out());
-        return business::billing_run::bill_month(category, month, progress);
+        return business::billing_run::bill_month(category, month, progress, agreed);
       },
       on(&CategoryTab::show_billed));
 }
@@ -112,7 +101,13 @@ void CategoryTab::bill(date::year_month month) {
 void CategoryTab::show_billed(const Result<business::billing_run::Outcome>& outcome) {
   refill();
   if (!outcome) return show_message(this, "Datenbankfehler", outcome.error().text);
-  show_message(this, outcome->title(), outcome->text());
+  if (outcome->doubts.empty()) return show_message(this, outcome->title(), outcome->text());
+  ask(this,
+      {.text = "So abrechnen?",
+       .detail = "Rechnungen lassen sich nicht zurücknehmen.\n\n" + base::text::join(outcome->doubts, "\n"),
+       .yes = "Abrechnen",
+       .no = "Abbrechen"},
+      on(&CategoryTab::bill, outcome->month, outcome->doubts));
 }
 
 void CategoryTab::mark_sent() {

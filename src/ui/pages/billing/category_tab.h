@@ -32,8 +32,8 @@ class CategoryTab : public kit::View {
   std::optional<models::invoice::Invoice> load_selected_invoice();
   const models::invoice::InvoiceSummary* selected_or_hint();
 
-  void ask_to_bill();
-  void bill(date::year_month month);
+  void bill_chosen();
+  void bill(date::year_month month, const business::billing_run::Texts& agreed);
   void show_billed(const base::Result<business::billing_run::Outcome>& outcome);
 
   void mark_sent();
@@ -52,7 +52,7 @@ class CategoryTab : public kit::View {
   kit::Label summary_;
   kit::CardList<models::invoice::InvoiceSummary> invoices_;
   kit::StatusLine status_;
-  kit::Button bill_{"Neue Rechnung erstellen", on(&CategoryTab::ask_to_bill)};
+  kit::Button bill_{"Neue Rechnung erstellen", on(&CategoryTab::bill_chosen)};
   kit::Button export_pdfs_{"Alle als PDF exportieren", on(&CategoryTab::export_pdfs)};
   kit::Button export_datev_{"DATEV-Export (Steuerberater)", on(&CategoryTab::export_datev)};
 };

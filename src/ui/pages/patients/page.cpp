@@ -113,7 +113,14 @@ class PatientsPage : public Page {
   }
 
   void ask_to_remove(const PatientSummary& patient) {
-    ask_to_delete(this, "Patient wirklich löschen?", on(&PatientsPage::remove, patient.id));
+    const auto counted = with_store(&PatientDb::count_belongings, patient.id);
+    if (!counted) return show_not_deleted(this, counted.error());
+    ask(this,
+        {fmt::format("Patient {} wirklich löschen?", listed_name(patient)),
+         fmt::format("Mit gelöscht werden {} Rechnung(en), {} nicht abgerechnete Leistung(en), {} Medikamentengabe(n) "
+                     "und {} Messung(en). Diese Aktion kann nicht rückgängig gemacht werden.",
+                     counted->invoices, counted->unbilled_services, counted->doses, counted->readings)},
+        on(&PatientsPage::remove, patient.id));
   }
 
   void remove(std::int64_t patient_id) {

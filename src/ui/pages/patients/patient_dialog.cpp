@@ -43,6 +43,8 @@ class PatientForm : public FormWindow {
   }
 
   std::int64_t stored_id() const { return stored_id_; }
+  // Whether another care level or insurer was saved, which invoices take from the patient as she is then.
+  bool changed_the_bill() const { return changed_the_bill_; }
 
  private:
   void add_personal_data() {
@@ -203,7 +205,15 @@ class PatientForm : public FormWindow {
       opened = true;
       if (new_) return patients.create(checked).map([&](std::int64_t id) { stored_id_ = id; });
       // Somebody else may have changed her since the form was opened, or be at it right now.
-      return patients.change(opened_.id, [&](Patient& patient) { return fill(patient); });
+      return patients.change(opened_.id, [&](Patient& patient) {
+        const auto on_the_bill = [&] {
+          return std::tuple(patient.care_level, patient.insurance_name, patient.insurance_company_id);
+        };
+        const auto before = on_the_bill();
+        const auto filled = fill(patient);
+        changed_the_bill_ = on_the_bill() != before;
+        return filled;
+      });
     });
     if (saved) return {};
     fmt::print(stderr, "[SAVE-ERR] PatientDb::{} failed: {}\n", opened ? "save" : "new", saved.error().text);
@@ -213,17 +223,32 @@ class PatientForm : public FormWindow {
   const bool new_;
   const Patient opened_;
   std::int64_t stored_id_ = opened_.id;
+  bool changed_the_bill_ = false;
   std::vector<std::function<void(Patient&)>> inputs_;
   TextField *first_name_ = nullptr, *last_name_ = nullptr;
   DigitsField day_{"TT", 3}, month_{"MM", 3}, year_{"JJJJ", 5}, relief_budget_{"Aktueller Stand (€)", 10};
 };
+
+void explain_bill(Gtk::Widget* owner, std::int64_t patient_id) {
+  const auto today = base::dates::today();
+  const auto unbilled = with_store(&PatientDb::count_unbilled_before, patient_id, today.year() / today.month() / 1);
+  if (unbilled.value_or(0) > 0)
+    show_message(
+        owner, "Hinweis",
+        fmt::format("{} Leistung(en) aus früheren Monaten sind noch nicht abgerechnet. Pflegegrad und "
+                    "Krankenkasse gelten für jede Rechnung, die ab jetzt erstellt wird, auch für frühere Monate.",
+                    *unbilled));
+}
 
 }  // namespace
 
 void show_patient_dialog(Gtk::Widget* owner, const std::optional<Patient>& patient,
                          const sigc::slot<void(std::int64_t)>& stored) {
   auto& form = windows::open<PatientForm>(owner, patient);
-  form.signal_stored().connect([&form, stored] { stored(form.stored_id()); });
+  form.signal_stored().connect([&form, owner, stored] {
+    stored(form.stored_id());
+    if (form.changed_the_bill()) explain_bill(owner, form.stored_id());
+  });
 }
 
 }  // namespace ui::patients

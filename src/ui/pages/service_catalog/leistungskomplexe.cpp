@@ -62,7 +62,10 @@ class LkTab : public View {
     if (!value) return status_.failed("Ungültiger Wert (z. B. 0,0975).");
     if (!status_.report(
             with_store(&db::config_db::ConfigDb::set, business::pricing::punktwert_key, punktwert_.trimmed()),
-            fmt::format("Gespeichert: {} €/Punkt", shown_punktwert(*value)), "Fehler beim Speichern. "))
+            fmt::format("Gespeichert: {} €/Punkt. Er gilt für jede Rechnung, die ab jetzt erstellt wird, auch für "
+                        "frühere Monate.",
+                        shown_punktwert(*value)),
+            "Fehler beim Speichern. "))
       return;
     known_punktwert_ = *value;
     refill();

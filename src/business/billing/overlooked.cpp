@@ -1,0 +1,81 @@
+#include "business/billing/overlooked.h"
+
+#include <map>
+#include <set>
+
+#include <fmt/format.h>
+
+#include "base/numbers.h"
+#include "business/billing/invoicing.h"
+#include "db/care_service_db.h"
+#include "db/with_store.h"
+#include "models/person.h"
+
+namespace business::overlooked {
+namespace {
+
+using base::take;
+using db::care_service_db::CareServiceDb;
+using db::invoice_db::InvoiceDb;
+using Patients = std::map<std::int64_t, const models::patient::Patient*>;
+
+// Counts services, and remembers the first ten patients and days.
+class Services {
+ public:
+  void add(std::int64_t patient_id, const std::string& day) {
+    ++number_;
+    if (first_.size() == most_named && std::pair(day, patient_id) >= *first_.rbegin()) return;
+    first_.emplace(day, patient_id);
+    if (first_.size() > most_named) first_.erase(std::prev(first_.end()));
+  }
+  void tell(const char* finding, const Patients& patients, std::vector<std::string>& hints) const {
+    if (number_ == 0) return;
+    std::vector<std::string> named;
+    for (const auto& [day, id] : first_)
+      named.push_back(fmt::format("{} ({})", models::person::full_name(*patients.at(id)),
+                                  base::dates::shown(base::dates::parse_date(day).value())));
+    hints.push_back(
+        fmt::format("{} {}: {}{}", number_, finding, fmt::join(named, ", "), first_.size() == most_named ? " …" : ""));
+  }
+
+ private:
+  static constexpr std::size_t most_named = 10;
+  std::size_t number_ = 0;
+  std::set<std::pair<std::string, std::int64_t>> first_;
+};
+
+// The patients and months for which the insurer pays nothing more.
+std::set<std::pair<std::int64_t, std::string>> used_up(const std::string& category, const Patients& patients) {
+  std::set<std::pair<std::int64_t, std::string>> months;
+  if (category != as_str(models::billing_category::BillingCategory::SgbXi)) return months;
+  for (const auto& [key, total] : take(db::with_store(&InvoiceDb::get_totals_by_month, category))) {
+    const auto& [id, month] = key;
+    const auto year = base::numbers::parse<int>(month.substr(0, 4));
+    if (!year || !patients.contains(id)) continue;
+    const auto cap = invoicing::monthly_cap(*patients.at(id), category, *year);
+    if (cap && total >= *cap) months.insert(key);
+  }
+  return months;
+}
+
+}  // namespace
+
+std::vector<std::string> hints(const std::string& category, date::year_month billed,
+                               const std::vector<models::patient::Patient>& all_patients) {
+  Patients patients;
+  for (const auto& patient : all_patients) patients[patient.id] = &patient;
+  const auto used = used_up(category, patients);
+  Services late, future;
+  CareServiceDb services = take(CareServiceDb::open());
+  take(services.for_each_unbilled_before(category, billed / 1, [&](std::int64_t patient_id, const std::string& day) {
+    if (used.empty() || !used.contains({patient_id, day.substr(0, 7)})) late.add(patient_id, day);
+  }));
+  take(services.for_each_after(category, base::dates::today(),
+                               [&](std::int64_t patient_id, const std::string& day) { future.add(patient_id, day); }));
+  std::vector<std::string> hints;
+  late.tell("Leistung(en) aus früheren Monaten sind noch nicht abgerechnet", patients, hints);
+  future.tell("Leistung(en) liegen in der Zukunft", patients, hints);
+  return hints;
+}
+
+}  // namespace business::overlooked
