@@ -255,7 +255,10 @@ Result<std::vector<BudgetAlert>> BudgetDb::generate_alerts() {
     // A budget may outlive its patient, an alert may not: such a one must not cost all others theirs.
     const auto budgets = read_leniently<Budget>(
         query(*connection_,
-              with_names("budgets", "WHERE limit_amount > 0 AND patients.id IS NOT NULL ORDER BY last_updated DESC")));
+              with_names("budgets",
+                         "WHERE limit_amount > 0 AND period_end >= ?1 AND patients.id IS NOT NULL "
+                         "ORDER BY last_updated DESC"),
+              base::dates::today()));
     std::vector<BudgetAlert> alerts;
     Transaction together(*connection_);
     for (const Budget& budget : budgets) {

@@ -14,6 +14,12 @@ std::string Invoice::shown_number() const {
 
 base::dates::Date Invoice::created_on() const { return base::dates::day_of(created_at); }
 
+base::dates::Date Invoice::last_day() const {
+  const bool whole_months =
+      period_start != period_end && period_start.day() == date::day(1) && period_end.day() == date::day(1);
+  return whole_months ? base::dates::days_after(period_end, -1) : period_end;
+}
+
 double Invoice::sum_of_items() const {
   double sum = 0;
   for (const InvoiceItem& item : items) sum += item.amount;

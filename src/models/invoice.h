@@ -77,7 +77,7 @@ struct Invoice {
   std::string category;
   InvoiceStatus status = InvoiceStatus::Geplant;
   base::dates::Date period_start;
-  base::dates::Date period_end;  // of a billed month: the first of the next
+  base::dates::Date period_end;  // of a billed month: the first of the next, see `last_day`
   double total_amount = 0;       // less than the lines add up to where the law caps it
   std::int32_t item_count = 0;
   base::dates::DateTime created_at;
@@ -89,6 +89,8 @@ struct Invoice {
   // On documents, one from before there were numbers goes by its id: "INV-00042".
   std::string shown_number() const;
   base::dates::Date created_on() const;
+  // The last day that it bills, for whatever is shown, compared or printed.
+  base::dates::Date last_day() const;
   double sum_of_items() const;
 
   static constexpr const char* record_name = "Invoice";

@@ -117,10 +117,11 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
     CREATE TABLE wound_records (id INTEGER PRIMARY KEY, patient_id, wound_type, wound_location, updated_at);
     INSERT INTO wound_records VALUES (1, 1, 'Ulcus', 'Ferse', '2020-01-01 08:00:00'),
       (2, 1, 'Ulcus', 'Ferse', '2020-06-01 12:00:00'), (3, 1, 'Ulcus', 'Knie', '2020-06-01 11:59:59');
-    CREATE TABLE budgets (patient_id, billing_category, period_start, limit_amount REAL, used_amount REAL);
-    INSERT INTO budgets VALUES (1, 'SGB XI', '2025-01-01', 500, 449.9 + 0.03 + 0.07),
-      (1, 'SGB V', '2025-01-01', 500, 499.9 + 0.03 + 0.07),
-      (2, 'SGB XI', '2025-01-01', 500, 449), (2, 'SGB V', '2025-01-01', 0, 10);
+    CREATE TABLE budgets (patient_id, billing_category, period_start, period_end, limit_amount REAL, used_amount REAL);
+    INSERT INTO budgets VALUES (1, 'SGB XI', '2020-01-01', '2020-06-15', 500, 449.9 + 0.03 + 0.07),
+      (1, 'SGB V', '2020-01-01', '2020-12-31', 500, 499.9 + 0.03 + 0.07),
+      (1, 'SGB V', '2019-01-01', '2020-06-14', 500, 500),
+      (2, 'SGB XI', '2020-01-01', '2020-12-31', 500, 449), (2, 'SGB V', '2020-01-01', '2020-12-31', 0, 10);
     CREATE TABLE patient_absences (id INTEGER PRIMARY KEY, patient_id, to_date);
     INSERT INTO patient_absences VALUES (1, 2, date('now', '+3 day')), (2, 2, date('now', '+5 day')),
       (3, 2, date('now', '-1 day')))");
@@ -137,10 +138,10 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
              "prescription:3|Verordnung läuft ab: HKP|Otto Krause — gültig bis 2020-06-15|normal|2020-06-15",
              "wound:3|Wundkontrolle fällig: Ulcus an Knie|Maria Becker — letzte Wunddokumentation ist über 14 Tage alt "
              "(2020-06-01)|hoch|2020-06-15",
-             "budget:1:SGB XI:2025-01-01|Budget SGB XI: 90 % verbraucht|450.00 € von 500.00 € aufgebraucht "
-             "(Zeitraum ab 2025-01-01)|normal|",
-             "budget:1:SGB V:2025-01-01|Budget SGB V: 100 % verbraucht|500.00 € von 500.00 € aufgebraucht "
-             "(Zeitraum ab 2025-01-01)|hoch|",
+             "budget:1:SGB XI:2020-01-01|Budget SGB XI: 90 % verbraucht|450.00 € von 500.00 € aufgebraucht "
+             "(Zeitraum ab 2020-01-01)|normal|",
+             "budget:1:SGB V:2020-01-01|Budget SGB V: 100 % verbraucht|500.00 € von 500.00 € aufgebraucht "
+             "(Zeitraum ab 2020-01-01)|hoch|",
              fmt::format(
                  "absence:1|Abwesenheit endet am {0}|Otto Krause — Einsatzplanung für die Rückkehr prüfen|normal|{0}",
                  value("SELECT to_date FROM patient_absences"))}));

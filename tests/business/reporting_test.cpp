@@ -20,7 +20,7 @@ struct Reports : testing::Test {
 
   // Subtitle, rows and summary, without the time of their making.
   static std::string text_of(models::report::ReportType type, std::optional<std::int64_t> patient = {}) {
-    const auto report = ReportEngine::generate({patient, "2025-03-01", "2025-04-01", ReportFormat::Csv, type});
+    const auto report = ReportEngine::generate({patient, "2025-03-01", "2025-03-31", ReportFormat::Csv, type});
     if (!report) return report.error().text;
     std::string text = report->subtitle;
     for (const auto& row : report->rows) text += "\n" + base::text::join(row, "|");
@@ -49,8 +49,8 @@ TEST_F(Reports, SumUpTheInvoicesThatLieWithinThePeriodAndAreNotCancelled) {
     practice.add_invoice(abel, month, "SGB V", {1234});
   practice.run("UPDATE invoices SET status = 'storniert' WHERE id = 4");
   EXPECT_EQ(text_of(BillingSummary),
-            "Alle Patienten\nINV-2025-03-0003|Eva Abel|SGB V|geplant|01.03.2025 – 01.04.2025|1234.00\n"
-            "INV-2025-03-0001|Eva Zander|Privat|geplant|01.03.2025 – 01.04.2025|10.50\n"
+            "Alle Patienten\nINV-2025-03-0003|Eva Abel|SGB V|geplant|01.03.2025 – 31.03.2025|1234.00\n"
+            "INV-2025-03-0001|Eva Zander|Privat|geplant|01.03.2025 – 31.03.2025|10.50\n"
             "Summe: 1244.50 € (2 Rechnungen)");
 
   add_budget(2025_y / 12 / 31, "SGB XI", 350);
@@ -63,18 +63,18 @@ TEST_F(Reports, SumUpTheInvoicesThatLieWithinThePeriodAndAreNotCancelled) {
 }
 
 TEST_F(Reports, ListEverybodysBudgetsAndServicesOfThePeriod) {
-  add_budget(2025_y / 4 / 1, "SGB XI", 75);
-  add_budget(2025_y / 4 / 2, "SGB V", 1);
+  add_budget(2025_y / 12 / 31, "SGB XI", 75);
+  add_budget(2026_y / 1 / 1, "SGB V", 1);
   EXPECT_EQ(text_of(BudgetOverview, zander),
             "Gesamtbudget: 100.00 € | Verbraucht: 75.00 € | Saldo: 25.00 €\n"
             "Eva Abel|SGB XI|100.00|75.00|25.00|75.0%|Achtung");
 
-  for (const char* day : {"2025-04-02", "2025-04-01", "2025-03-01", "2025-02-28"})
+  for (const char* day : {"2025-04-01", "2025-03-31", "2025-03-01", "2025-02-28"})
     practice.add_service(abel, day, "Waschen", 45, "SGB XI");
   practice.run("UPDATE care_services SET patient_id = 9, description = 'früh' WHERE id = 3");
   EXPECT_EQ(text_of(ServiceCatalog, zander),
             "2 erbrachte Leistungen\n2025-03-01|Unbekannt|Waschen|früh|45|SGB XI\n"
-            "2025-04-01|Eva Abel|Waschen||45|SGB XI\nGesamt: 2 Leistungen · 90 Minuten (1.5 Stunden)");
+            "2025-03-31|Eva Abel|Waschen||45|SGB XI\nGesamt: 2 Leistungen · 90 Minuten (1.5 Stunden)");
 }
 
 TEST_F(Reports, NeverTakeWhatCannotBeReadForNothing) {

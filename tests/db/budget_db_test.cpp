@@ -49,6 +49,8 @@ TEST_F(BudgetStore, AlertsFromSeventyPercentOnAtEveryCall) {
   add_budget("d", 1000, 1000);
   add_budget("e", 1000, 2500);
   add_budget("verwaist", 1000, 1000, 99);
+  EXPECT_EQ(take(store.generate_alerts()).size(), 0u) << "of a year that is over";
+  practice.run("UPDATE budgets SET period_end = date('now', 'localtime')");
   EXPECT_EQ(take(store.generate_alerts()).size(), 4u);
   EXPECT_EQ(practice.rows("SELECT alert_type, message FROM budget_alerts ORDER BY billing_category"),
             "warning_70|Budget b für Eva Alt erreicht 70.0% (700.00 € verbraucht).\n"

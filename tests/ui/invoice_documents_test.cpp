@@ -17,6 +17,7 @@ TEST(InvoiceDocumentButtons, EachWritesItsFileAndHandsItToTheDesktop) {
                                                .patient_name = "A B",
                                                .invoice_number = "R 1",
                                                .category = "SGB V",
+                                               .status = models::invoice::InvoiceStatus::Gesendet,
                                                .period_start = first,
                                                .period_end = first + date::months(1)}));
   const std::filesystem::path folder = screen.folder.path(), opened = folder / "opened";
@@ -39,7 +40,7 @@ TEST(InvoiceDocumentButtons, EachWritesItsFileAndHandsItToTheDesktop) {
       {"Zahlungserinnerung (PDF)", "PDF geöffnet", within + "BillingLetters/Erinnerung_R_1_A_B.pdf"},
       {"Für E-Mail exportieren", "E-Mail exportiert", "mailto:?subject=Rechnung%20R%201%20-%20A%20B&body=Sehr"},
       {"DATEV-Export (Steuerberater)", "DATEV-Export erstellt", within + "DATEV_Export/DATEV_Export_2"},
-      {"E-Rechnung ZUGFeRD (PDF)", "ZUGFeRD-Rechnung erstellt", within + "E_Rechnung/ZUGFeRD_R_1.pdf"}};
+      {"E-Rechnung ZUGFeRD (PDF)", "ZUGFeRD-Rechnung erstellt", within + "E_Rechnung/ZUGFeRD_R_1_2"}};
   for (const auto& each : cases) {
     std::filesystem::remove(opened);
     screen.click(each.button);

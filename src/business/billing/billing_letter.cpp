@@ -15,18 +15,30 @@ using base::pdf::sans;
 using invoice_paper::Paper;
 using models::invoice::Invoice;
 
+// An invoice that is marked as sent was last changed on the day it left.
+base::dates::Date sent_on(const Invoice& invoice) {
+  return invoice.status == models::invoice::InvoiceStatus::Gesendet ? base::dates::day_of(invoice.updated_at)
+                                                                    : invoice.created_on();
+}
+
 std::string wording(const Invoice& invoice, Kind kind, const std::string& period) {
   const std::string opening =
       "Sehr geehrte/r Damen und Herren,\n\nfür die erbrachten Pflegeleistungen im Zeitraum " + period;
   if (kind == Kind::invoice) return opening + " stellen wir Ihnen folgende Leistungen in Rechnung:";
-  // An invoice that is marked as sent was last changed on the day it left.
-  const auto sent =
-      invoice.status == models::invoice::InvoiceStatus::Gesendet ? invoice.updated_at : invoice.created_at;
   return fmt::format(
       "{} haben wir Ihnen am {} die Rechnung {} über {:.2f} € gesendet. Leider ist der Betrag bis heute noch nicht bei "
       "uns eingegangen.\n\nWir bitten Sie höflich, den offenen Betrag innerhalb der nächsten 14 Tage auf das unten "
       "genannte Konto zu überweisen.",
-      opening, shown(base::dates::day_of(sent)), invoice.shown_number(), invoice.total_amount);
+      opening, shown(sent_on(invoice)), invoice.shown_number(), invoice.total_amount);
+}
+
+// Two weeks after it left, as far as anybody knows when that was.
+base::dates::Date due_day(const Invoice& invoice, Kind kind, base::dates::Date today) {
+  using enum models::invoice::InvoiceStatus;
+  base::dates::Date left = today;
+  if (kind == Kind::invoice && invoice.status == Gesendet) left = sent_on(invoice);
+  if (kind == Kind::invoice && invoice.status == Bezahlt) left = invoice.created_on();
+  return base::dates::days_after(left, 14);
 }
 
 // Lines of at most 80 bytes; a longer word has its own.
@@ -61,7 +73,7 @@ void draw_ending(Paper& paper, double y, const Invoice& invoice, const company::
     paper.text(bold(9), y -= step, caption, 25);
     paper.text(sans(9), y, value, 60);
   };
-  detail(6, "Empfänger:", company.name);
+  detail(6, "Empfänger:", company.payee());
   detail(5, "IBAN:", company.iban);
   detail(5, "BIC:", company.bic);
   detail(5, "Verwendungszweck:", "Rechnung " + invoice.shown_number());
@@ -88,7 +100,9 @@ base::Result<std::string> generate_billing_letter_pdf(const Invoice& invoice, Ki
                          company.phone, company.email));
   paper.rule(262);
   paper.text(bold(16), 254, heading);
-  paper.text(sans(10), 246, fmt::format("Rechnungs-Nr: {}    Datum: {}", invoice.shown_number(), shown(today)));
+  paper.text(sans(10), 246,
+             fmt::format("Rechnungs-Nr: {}    Datum: {}", invoice.shown_number(),
+                         shown(kind == Kind::invoice ? invoice.created_on() : today)));
   paper.rule(239);
   paper.text(bold(11), 232, "Patient: " + invoice.patient_name);
   paper.text(sans(9), 226.5,
@@ -102,7 +116,7 @@ base::Result<std::string> generate_billing_letter_pdf(const Invoice& invoice, Ki
     y -= 4.5;
   }
   y = paper.items({bold(9), {"Leistung", "Min", "Satz (€)", "Betrag (€)"}, {20, 110, 135, 160}, 40}, y - 6);
-  draw_ending(paper, y, invoice, company, base::dates::days_after(today, 14));
+  draw_ending(paper, y, invoice, company, due_day(invoice, kind, today));
   return paper.bytes();
 }
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 #include <map>
+#include <set>
 
 #include "db/budget_db.h"
 #include "db/invoice_db.h"
@@ -25,8 +26,21 @@ auto ask(const char* failed, Method Store::*method, const Arguments&... argument
   });
 }
 
-BudgetProjection project(const Budget& budget, double invoiced_in_three_months, Date today) {
-  const double monthly = invoiced_in_three_months / 3, daily = monthly / 30;
+struct Invoiced {
+  double total = 0;
+  std::set<date::year_month> months;
+
+  void add(const models::invoice::Invoice& invoice) {
+    total += invoice.total_amount;
+    const Date first = invoice.period_start, last = invoice.last_day();
+    for (auto month = first.year() / first.month(); month <= last.year() / last.month(); month += date::months(1))
+      months.insert(month);
+  }
+  double monthly() const { return months.empty() ? 0 : total / static_cast<double>(months.size()); }
+};
+
+BudgetProjection project(const Budget& budget, double monthly, Date today) {
+  const double daily = monthly / 30;
   const int days_left = std::max(1, base::dates::days_between(today, budget.period_end));
   const double usage = budget.used_amount + days_left * daily;
   BudgetProjection projection{.patient_id = budget.patient_id,
@@ -79,14 +93,15 @@ Result<> BudgetEngine::acknowledge_alert(std::int64_t id) {
 Result<std::vector<BudgetProjection>> BudgetEngine::compute_projections(std::int64_t patient_id, Date today) {
   return db::attempt([&] {
     const auto budgets = take(ask("Fehler beim Laden: ", &BudgetDb::get_all_budgets_for_patient, patient_id));
-    std::map<std::string, double> invoiced;
+    std::map<std::string, Invoiced> invoiced;
     for (const auto& invoice :
          take(ask("Fehler beim Laden der Rechnungen: ", &InvoiceDb::get_invoices_for_patient_since, patient_id,
                   base::dates::days_after(today, -90))))
-      invoiced[invoice.category] += invoice.total_amount;
+      invoiced[invoice.category].add(invoice);
     std::vector<BudgetProjection> projections;
     for (const Budget& budget : budgets)
-      if (budget.limit_amount > 0) projections.push_back(project(budget, invoiced[budget.billing_category], today));
+      if (budget.limit_amount > 0 && budget.period_end >= today)
+        projections.push_back(project(budget, invoiced[budget.billing_category].monthly(), today));
     return projections;
   });
 }

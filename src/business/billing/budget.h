@@ -29,7 +29,8 @@ struct BudgetEngine {
   static Result<std::vector<models::budget::BudgetAlert>> get_unacknowledged_alerts();
   static Result<> acknowledge_alert(std::int64_t id);
 
-  // One for each of the patient's budgets that has a limit, from all invoices that were made in the last 90 days.
+  // One for each of the patient's budgets that has a limit and is not over. The months that the invoices of the last 90
+  // days bill make the average.
   static Result<std::vector<models::budget::BudgetProjection>> compute_projections(std::int64_t patient_id,
                                                                                    Date today = base::dates::today());
 };

@@ -28,7 +28,7 @@ std::vector<Line> outlook(const base::Result<std::vector<BudgetProjection>>& pro
         {fmt::format("{} {} (aktueller Monatsdurchschnitt)", one.will_exceed ? "!" : "✓", one.billing_category)});
     lines.push_back({fmt::format("  ∅ monatlich: {:.2f} €", one.monthly_average)});
     lines.push_back({fmt::format("  Prognose: {:.2f} € / {:.2f} €", one.projected_usage,
-                                 one.projected_usage + std::max(one.projected_balance, 0.0))});
+                                 one.projected_usage + one.projected_balance)});
     lines.push_back({fmt::format("  Voraussichtlicher Saldo: {:.2f} €", one.projected_balance)});
     if (const auto days = one.days_until_exhausted)
       lines.push_back({fmt::format("  Voraussichtliche Erschöpfung in {} Tagen", *days), *days < 30   ? "red"

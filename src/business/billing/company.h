@@ -4,6 +4,9 @@
 
 namespace business::company {
 
+// Why nothing that it sends asks for value added tax.
+inline constexpr char tax_exemption[] = "Steuerfreie Umsätze nach § 4 Nr. 16 UStG";
+
 // The care service itself, as it stands on everything that it sends. A member's key is its name after "company_".
 struct Company {
   std::string name;  // never empty
@@ -23,6 +26,8 @@ struct Company {
 
   // The street and, where there is one, the number.
   std::string street_line() const { return street_number.empty() ? street : street + " " + street_number; }
+  // Whose name the bank knows the account by.
+  const std::string& payee() const { return account_holder.empty() ? name : account_holder; }
   // As the footer of every sheet names it.
   std::string sender_line() const { return name + " - " + street_line() + " - " + postal_code + " " + city; }
 };

@@ -1,8 +1,10 @@
 #include "business/billing/datev_export.h"
 
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <map>
+#include <memory>
 #include <set>
 
 #include <fmt/format.h>
@@ -42,6 +44,18 @@ struct Cell {
   enum { Text, Number } kind = Text;
 };
 using Row = std::vector<Cell>;
+
+// The letter without its marks, for a name such as "Kılıç"; "?" where there is none.
+char plain(char32_t character) {
+  if (!g_unichar_isalpha(character)) return '?';
+  // These have no marks of their own to lose.
+  constexpr std::u32string_view own = U"ıĐđĦħŦŧ";
+  if (const auto place = own.find(character); place != own.npos) return "iDdHhTt"[place];
+  std::array<char, 7> letter{};
+  g_unichar_to_utf8(character, letter.data());
+  const std::unique_ptr<char, decltype(&g_free)> ascii(g_str_to_ascii(letter.data(), "C"), g_free);
+  return *ascii;
+}
 
 std::string csv_quote(std::string text) { return '"' + replace_all(std::move(text), "\"", "\"\"") + '"'; }
 
@@ -205,7 +219,7 @@ std::string cp1252_encode(std::string_view text) {
     if (character < 0x80 || (character >= 0xA0 && character <= 0xFF))
       coded += static_cast<char>(character);
     else
-      coded += own.find(character) == own.npos ? '?' : static_cast<char>(0x80 + own.find(character));
+      coded += own.find(character) == own.npos ? plain(character) : static_cast<char>(0x80 + own.find(character));
   }
   return coded;
 }

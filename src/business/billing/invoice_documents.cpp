@@ -1,6 +1,7 @@
 #include "business/billing/invoice_documents.h"
 
 #include <algorithm>
+#include <functional>
 
 #include <fmt/format.h>
 
@@ -34,7 +35,21 @@ Result<> write(const std::string& place, const Result<std::string>& bytes) {
 
 Outcome database_error(const base::Error& error) { return {"Datenbankfehler", error.text}; }
 
+// What nobody should get: a demand for a cancelled invoice, or a reminder of one that never left or is paid.
+std::optional<Outcome> refusal(const Invoice& invoice, std::optional<Kind> letter = {}) {
+  using enum models::invoice::InvoiceStatus;
+  const auto refused = [&](const char* why) {
+    return Outcome{"Hinweis", fmt::format("Rechnung {} {}", invoice.shown_number(), why)};
+  };
+  if (invoice.status == Storniert) return refused("ist storniert.");
+  if (letter != Kind::reminder || invoice.status == Gesendet) return std::nullopt;
+  return refused(invoice.status == Bezahlt
+                     ? "ist bezahlt."
+                     : "ist nicht als gesendet markiert. Erst danach gibt es eine Zahlungserinnerung.");
+}
+
 Outcome with_letter(const Invoice& invoice, Kind kind, const std::function<Outcome(const std::string& place)>& ending) {
+  if (auto refused = refusal(invoice, kind)) return *refused;
   const std::string place = "BillingLetters/" + billing_letter::billing_letter_filename(invoice, kind);
   const auto written =
       write(place, billing_letter::generate_billing_letter_pdf(invoice, kind, company::read(), base::dates::today()));
@@ -81,10 +96,21 @@ Outcome mail_letter(const Invoice& invoice) {
 }
 
 Outcome open_e_invoice(const Invoice& invoice) {
-  const std::string place = fmt::format("E_Rechnung/ZUGFeRD_{}.pdf", name_from(invoice.shown_number()));
+  if (auto refused = refusal(invoice)) return *refused;
+  std::string place = fmt::format("E_Rechnung/ZUGFeRD_{}.pdf", name_from(invoice.shown_number()));
   const company::Company seller = company::read();
-  const auto written = make_room(place).and_then(
-      [&] { return zugferd_pdf::generate_zugferd_invoice_pdf(invoice, seller, whole(place)); });
+  const auto write_to = [&](const std::filesystem::path& file) {
+    return zugferd_pdf::generate_zugferd_invoice_pdf(invoice, seller, file);
+  };
+  const auto written = make_room(place).and_then([&]() -> Result<> {
+    using enum models::invoice::InvoiceStatus;
+    if (invoice.status != Gesendet && invoice.status != Bezahlt) return write_to(whole(place));
+    // One that went out is evidence, and is never replaced by what the invoice would say today.
+    const std::string before = place.substr(0, place.size() - 4) + "_";
+    return base::files::write_stamped(whole(before), ".pdf", write_to).map([&](const std::filesystem::path& file) {
+      place = "E_Rechnung/" + file.filename().string();
+    });
+  });
   if (!written) return {"Fehler", "ZUGFeRD-Export fehlgeschlagen: " + written.error().text};
   std::string text = fmt::format(
       "E-Rechnung (PDF/A-3 mit eingebettetem factur-x.xml) gespeichert unter:\n{}\n\nDie Datei wird mit dem "
@@ -98,8 +124,9 @@ Outcome open_e_invoice(const Invoice& invoice) {
 Outcome export_pdfs(const std::string& category, const base::Progress& progress) {
   const auto store = InvoiceDb::open();
   if (!store) return database_error(store.error());
-  const auto invoices = store->get_all(category);
+  auto invoices = store->get_all(category);
   if (!invoices) return database_error(invoices.error());
+  std::erase_if(*invoices, std::not_fn(models::invoice::stands));
   if (invoices->empty()) return {"Hinweis", "Keine Rechnungen zum Exportieren."};
 
   const company::Company sender = company::read();

@@ -27,7 +27,7 @@ Outcome open_reminder(const Invoice& invoice);
 Outcome mail_letter(const Invoice& invoice);
 Outcome open_e_invoice(const Invoice& invoice);
 
-// Every invoice of the category, of whatever month.
+// Every invoice of the category, of whatever month, without the cancelled ones.
 Outcome export_pdfs(const std::string& category, const base::Progress& progress = {});
 Outcome export_datev(const std::string& category);
 

@@ -2,6 +2,9 @@
 
 #include <fmt/format.h>
 
+#include "base/numbers.h"
+#include "business/billing/pricing.h"
+
 namespace business::invoice_paper {
 namespace {
 
@@ -9,6 +12,12 @@ using base::pdf::sans;
 
 constexpr double footer_rule = 20;
 constexpr double row_height = 4.5;
+
+// Whether minutes times rate is what the line asks for. It is not where the price is a flat one or goes by points.
+bool explains_amount(const models::invoice::InvoiceItem& item) {
+  using base::numbers::whole_cents;
+  return whole_cents(item.duration_minutes * item.rate_per_minute) == whole_cents(item.amount);
+}
 
 }  // namespace
 
@@ -34,7 +43,7 @@ double Paper::items(const Table& table, double y) {
       document_.text(sans(9), name, y, line);
       if (&line == &lines.front()) {
         document_.text(sans(9), minutes, y, fmt::to_string(item.duration_minutes));
-        document_.text(sans(9), rate, y, fmt::format("{:.2f}", item.rate_per_minute));
+        if (explains_amount(item)) document_.text(sans(9), rate, y, pricing::shown_rate(item.rate_per_minute));
         document_.text(sans(9), amount, y, fmt::format("{:.2f}", item.amount));
       }
       y -= row_height;
@@ -49,7 +58,7 @@ double Paper::room_for(double height, double y) {
 }
 
 std::string Paper::period() const {
-  return fmt::format("{} bis {}", base::dates::shown(invoice_.period_start), base::dates::shown(invoice_.period_end));
+  return fmt::format("{} bis {}", base::dates::shown(invoice_.period_start), base::dates::shown(invoice_.last_day()));
 }
 
 std::string Paper::subtotal() const { return fmt::format("Zwischensumme: {:>8.2f} €", invoice_.sum_of_items()); }
@@ -58,7 +67,7 @@ void Paper::footer() {
   rule(footer_rule);
   text(sans(8), 16, company_.sender_line());
   text(sans(8), 12.5, fmt::format("Tel: {}  |  Mail: {}", company_.phone, company_.email));
-  text(sans(8), 9, "§14 UStG - Kein Ausweis der Umsatzsteuer (Kleinunternehmerregelung §19 UStG)");
+  text(sans(8), 9, company::tax_exemption);
   text(sans(8), 5.5, accounts_);
 }
 

@@ -32,7 +32,7 @@ class Paper {
   // Where something of that height can begin: at `y`, or on a new sheet if it would reach the footer.
   double room_for(double height, double y);
 
-  std::string period() const;  // "01.03.2025 bis 01.04.2025"
+  std::string period() const;  // "01.03.2025 bis 31.03.2025"
   std::string subtotal() const;
 
   base::Result<std::string> bytes() { return document_.bytes(); }

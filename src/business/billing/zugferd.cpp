@@ -15,17 +15,19 @@ namespace {
 using base::dates::shown;
 using models::invoice::Invoice;
 
-// An element as its lines; none for one that is left out. A tag may carry attributes.
+// An element as its lines; none for one that is left out, as every empty one is. A tag may carry attributes.
 using Xml = std::vector<std::string>;
 
 std::string end_tag(std::string_view tag) { return fmt::format("</{}>", tag.substr(0, tag.find(' '))); }
 
 Xml value(std::string_view tag, std::string_view text) {
+  if (base::text::trim(text).empty()) return {};
   return {fmt::format("<{}>{}{}", tag, xml_escape(text), end_tag(tag))};
 }
 
 // On one line with its only child.
 Xml around(std::string_view tag, const Xml& child) {
+  if (child.empty()) return {};
   return {fmt::format("<{}>{}{}", tag, child.front(), end_tag(tag))};
 }
 
@@ -71,7 +73,7 @@ std::vector<CiiLine> lines_of(const Invoice& invoice) {
   const std::string unnamed = "Pflegeleistungen";
   if (invoice.items.empty())
     return {{1, unnamed,
-             fmt::format("Abrechnungszeitraum {} bis {}", shown(invoice.period_start), shown(invoice.period_end)),
+             fmt::format("Abrechnungszeitraum {} bis {}", shown(invoice.period_start), shown(invoice.last_day())),
              cents(invoice.total_amount)}};
   std::vector<CiiLine> lines;
   for (const auto& item : invoice.items)
@@ -88,7 +90,7 @@ Xml line_item(const CiiLine& line) {
        group("ram:SpecifiedTradeProduct", {value("ram:Name", line.name), value("ram:Description", line.description)}),
        group("ram:SpecifiedLineTradeAgreement",
              {group("ram:NetPriceProductTradePrice",
-                    {amount("ram:ChargeAmount", line.amount), value("ram:BasisQuantity", "1")})}),
+                    {amount("ram:ChargeAmount", line.amount), value(R"(ram:BasisQuantity unitCode="C62")", "1")})}),
        group("ram:SpecifiedLineTradeDelivery", {value(R"(ram:BilledQuantity unitCode="C62")", "1")}),
        group("ram:SpecifiedLineTradeSettlement",
              {exempt("ram:ApplicableTradeTax"), around("ram:SpecifiedTradeSettlementLineMonetarySummation",
@@ -103,14 +105,13 @@ Xml address(const std::string& street, const std::string& postal_code, const std
 Xml parties(const ZugferdSeller& seller, const ZugferdBuyer& buyer) {
   const std::string& seller_id = seller.care_institution_id.empty() ? seller.tax_id : seller.care_institution_id;
   const Xml tax_number = around("ram:SpecifiedTaxRegistration", value(R"(ram:ID schemeID="FC")", seller.tax_id));
-  return group("ram:ApplicableHeaderTradeAgreement",
-               {group("ram:SellerTradeParty",
-                      {only_if(!seller_id.empty(), value("ram:ID", seller_id)), value("ram:Name", seller.name),
-                       address(seller.street_line(), seller.postal_code, seller.city),
-                       only_if(!seller.tax_id.empty(), tax_number)}),
-                group("ram:BuyerTradeParty",
-                      {value("ram:Name", base::text::trim(buyer.name).empty() ? "Rechnungsempfänger" : buyer.name),
-                       address(buyer.street, buyer.postal_code, buyer.city)})});
+  return group(
+      "ram:ApplicableHeaderTradeAgreement",
+      {group("ram:SellerTradeParty", {value("ram:ID", seller_id), value("ram:Name", seller.name),
+                                      address(seller.street_line(), seller.postal_code, seller.city), tax_number}),
+       group("ram:BuyerTradeParty",
+             {value("ram:Name", base::text::trim(buyer.name).empty() ? "Rechnungsempfänger" : buyer.name),
+              address(buyer.street, buyer.postal_code, buyer.city)})});
 }
 
 Xml payment_means(const ZugferdSeller& seller) {
@@ -134,21 +135,20 @@ Xml adjustment(const Invoice& invoice, Cents difference) {
 
 Xml settlement(const Invoice& invoice, const ZugferdSeller& seller, Cents lines) {
   const Cents total = cents(invoice.total_amount);
-  return group(
-      "ram:ApplicableHeaderTradeSettlement",
-      {value("ram:InvoiceCurrencyCode", "EUR"), payment_means(seller),
-       group("ram:ApplicableTradeTax", {amount("ram:CalculatedAmount", 0), value("ram:TypeCode", "VAT"),
-                                        value("ram:ExemptionReason", "Steuerfreie Umsätze nach § 4 Nr. 16 UStG"),
-                                        amount("ram:BasisAmount", total), value("ram:CategoryCode", "E"),
-                                        value("ram:RateApplicablePercent", "0.00")}),
-       adjustment(invoice, total - lines),
-       group("ram:SpecifiedTradePaymentTerms", {value("ram:Description", "Zahlbar innerhalb von 14 Tagen")}),
-       group("ram:SpecifiedTradeSettlementHeaderMonetarySummation",
-             {amount("ram:LineTotalAmount", lines),
-              only_if(lines < total, amount("ram:ChargeTotalAmount", total - lines)),
-              only_if(lines > total, amount("ram:AllowanceTotalAmount", lines - total)),
-              amount("ram:TaxBasisTotalAmount", total), amount(R"(ram:TaxTotalAmount currencyID="EUR")", 0),
-              amount("ram:GrandTotalAmount", total), amount("ram:DuePayableAmount", total)})});
+  return group("ram:ApplicableHeaderTradeSettlement",
+               {value("ram:InvoiceCurrencyCode", "EUR"), payment_means(seller),
+                group("ram:ApplicableTradeTax",
+                      {amount("ram:CalculatedAmount", 0), value("ram:TypeCode", "VAT"),
+                       value("ram:ExemptionReason", company::tax_exemption), amount("ram:BasisAmount", total),
+                       value("ram:CategoryCode", "E"), value("ram:RateApplicablePercent", "0.00")}),
+                adjustment(invoice, total - lines),
+                group("ram:SpecifiedTradePaymentTerms", {value("ram:Description", "Zahlbar innerhalb von 14 Tagen")}),
+                group("ram:SpecifiedTradeSettlementHeaderMonetarySummation",
+                      {amount("ram:LineTotalAmount", lines),
+                       only_if(lines < total, amount("ram:ChargeTotalAmount", total - lines)),
+                       only_if(lines > total, amount("ram:AllowanceTotalAmount", lines - total)),
+                       amount("ram:TaxBasisTotalAmount", total), amount(R"(ram:TaxTotalAmount currencyID="EUR")", 0),
+                       amount("ram:GrandTotalAmount", total), amount("ram:DuePayableAmount", total)})});
 }
 
 }  // namespace
@@ -179,7 +179,7 @@ std::string build_cii_xml(const Invoice& invoice, const ZugferdSeller& seller, c
   transaction.push_back(parties(seller, buyer));
   transaction.push_back(
       group("ram:ApplicableHeaderTradeDelivery",
-            {group("ram:ActualDeliverySupplyChainEvent", {day("ram:OccurrenceDateTime", invoice.period_end)})}));
+            {group("ram:ActualDeliverySupplyChainEvent", {day("ram:OccurrenceDateTime", invoice.last_day())})}));
   transaction.push_back(settlement(invoice, seller, sum));
 
   const Xml document = group(

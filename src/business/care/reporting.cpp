@@ -42,9 +42,17 @@ std::string period(const ReportParams& params) {
   return fmt::format("Zeitraum: {} bis {}", params.date_from, params.date_to);
 }
 
-bool lies_within(const auto& record, const ReportParams& params) {
-  return base::dates::format(record.period_start) >= params.date_from &&
-         base::dates::format(record.period_end) <= params.date_to;
+bool lies_within(base::dates::Date first, base::dates::Date last, const ReportParams& params) {
+  return base::dates::format(first) >= params.date_from && base::dates::format(last) <= params.date_to;
+}
+
+// Budgets are yearly: within a part of a year lies none.
+ReportParams whole_years(ReportParams params) {
+  if (const auto from = base::dates::parse_date(params.date_from))
+    params.date_from = base::dates::format(from->year() / 1 / 1);
+  if (const auto to = base::dates::parse_date(params.date_to))
+    params.date_to = base::dates::format(to->year() / 12 / 31);
+  return params;
 }
 
 // Patient by patient, in the order of their last names.
@@ -66,9 +74,9 @@ ReportData generate_billing_summary(const ReportParams& params) {
   double total = 0;
   for (const Invoice& invoice :
        params.patient_id ? need(store.get_by_patient(*params.patient_id)) : invoices_of_everybody(store)) {
-    if (!models::invoice::stands(invoice) || !lies_within(invoice, params)) continue;
+    if (!models::invoice::stands(invoice) || !lies_within(invoice.period_start, invoice.last_day(), params)) continue;
     report.rows.push_back({invoice.invoice_number, invoice.patient_name, invoice.category, as_str(invoice.status),
-                           shown(invoice.period_start) + " – " + shown(invoice.period_end),
+                           shown(invoice.period_start) + " – " + shown(invoice.last_day()),
                            euros(invoice.total_amount)});
     total += invoice.total_amount;
   }
@@ -84,7 +92,7 @@ ReportData generate_budget_overview(const ReportParams& params) {
       .summary = {created()}};
   double limits = 0, used = 0;
   for (const Budget& budget : need(need(BudgetDb::open()).get_all_budgets(), "Fehler beim Laden der Budgets")) {
-    if (!lies_within(budget, params)) continue;
+    if (!lies_within(budget.period_start, budget.period_end, params)) continue;
     report.rows.push_back({budget.patient_name, budget.billing_category, euros(budget.limit_amount),
                            euros(budget.used_amount), euros(budget.balance),
                            fmt::format("{:.1f}%", budget.usage_percent()), verdict_on(budget.status)});
@@ -183,7 +191,7 @@ Result<ReportData> ReportEngine::generate(const ReportParams& params, const base
   return db::attempt([&] {
     switch (params.report_type) {
       case ReportType::BudgetOverview:
-        return generate_budget_overview(params);
+        return generate_budget_overview(whole_years(params));
       case ReportType::PatientCareOverview:
         return generate_patient_overview(params);
       case ReportType::ServiceCatalog:

@@ -79,7 +79,7 @@ class Run {
     using namespace models::budget;
     suggest(
         "budgets", R"(SELECT patient_id, billing_category, period_start, limit_amount, used_amount FROM budgets
-        WHERE limit_amount > 0 AND used_amount / limit_amount + ?1 >= 0.9)",
+        WHERE limit_amount > 0 AND used_amount / limit_amount + ?1 >= 0.9 AND period_end >= ?2)",
         [&](Row row) -> Task {
           const double limit = row.amount(3), used = row.amount(4);
           return {.patient_id = row.id(0),
@@ -89,7 +89,7 @@ class Run {
                   .priority = status_at(used / limit) == BudgetStatus::Exhausted ? high : normal,
                   .source_key = fmt::format("budget:{}:{}:{}", row.id(0), row.text(1), row.text(2))};
         },
-        share_tolerance);
+        share_tolerance, today());
   }
 
   void absences_ending() {

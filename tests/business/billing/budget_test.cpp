@@ -12,10 +12,11 @@ using business::budget::BudgetEngine;
 TEST(BudgetEngine, ProjectsTheLastNinetyDaysToTheEndOfThePeriod) {
   support::Practice practice;
   const auto eva = practice.add(support::patient("Alt"));
-  practice.add_invoice(eva, "2020-01", "SGB XI", {900});
   practice.add_invoice(eva, "2025-09", "SGB XI", {5000});
+  for (const auto& [month, amount] : {std::pair{"2020-01", 600}, {"2020-01", 100}, {"2020-02", 200}})
+    practice.add_invoice(eva, month, "SGB XI", {static_cast<double>(amount)});
   practice.run(R"(
-    UPDATE invoices SET status = 'storniert', created_at = iif(id = 1, '2025-09-12 00:00:00', '2025-09-11 23:59:59');
+    UPDATE invoices SET status = 'storniert', created_at = iif(id > 1, '2025-09-12 00:00:00', '2025-09-11 23:59:59');
     INSERT INTO budgets VALUES (1, 'SGB XI', '2025-01-01', '2025-12-31', 700, 500, 200, ''),
                                (1, 'SGB XI', '2024-01-01', '2024-12-31', 500, 500, 0, ''),
                                (1, 'SGB XI §45b', '2023-01-01', '2025-12-31', 100, 5, 95, ''),
@@ -24,7 +25,7 @@ TEST(BudgetEngine, ProjectsTheLastNinetyDaysToTheEndOfThePeriod) {
   for (const auto& one : take(BudgetEngine::compute_projections(eva, 2025_y / 12 / 11)))
     projected += fmt::format("{} {} {} {} {}; ", one.monthly_average, one.projected_usage, one.projected_balance,
                              one.will_exceed, one.days_until_exhausted.value_or(-1));
-  EXPECT_EQ(projected, "300 700 0 false 20; 300 510 -10 true -1; 0 5 95 false -1; ");
+  EXPECT_EQ(projected, "450 800 -100 true 14; 0 5 95 false -1; ");
 }
 
 TEST(BudgetEngine, TellsAStoreThatDoesNotOpenFromWorkThatFails) {
@@ -45,7 +46,7 @@ TEST(BudgetTexts, WarnMoreUrgentlyTheNearerTheEnd) {
     told += text + (color ? color : "") + "\n";
   EXPECT_TRUE(told.starts_with(R"(! SGB XI (aktueller Monatsdurchschnitt)
   ∅ monatlich: 300.00 €
-  Prognose: 1200.00 € / 1200.00 €
+  Prognose: 1200.00 € / 1000.00 €
   Voraussichtlicher Saldo: -200.00 €
   Voraussichtliche Erschöpfung in 29 Tagenred
   ! Budget wird voraussichtlich überschritten!
@@ -59,7 +60,8 @@ TEST(BudgetTexts, WarnMoreUrgentlyTheNearerTheEnd) {
 TEST(BudgetEngine, ABudgetUsedToTheCentIsExhaustedHoweverItsAmountsAddUp) {
   support::Practice practice;
   const auto eva = practice.add(support::patient("Alt"));
-  take(BudgetEngine::set_budget_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 131, ""));
+  const date::year year = base::dates::today().year();
+  take(BudgetEngine::set_budget_limit(eva, "SGB XI", year / 1 / 1, year / 12 / 31, 131, ""));
   practice.run("UPDATE budgets SET used_amount = 13.04 + 13.04 + 13.04 + 13.04 + 13.04 + 13.04 + 52.76");
   ASSERT_EQ(practice.rows("SELECT used_amount < limit_amount FROM budgets"), "1");
   EXPECT_EQ(take(BudgetEngine::generate_alerts()).at(0).alert_type, "exhausted_100");

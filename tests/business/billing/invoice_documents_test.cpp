@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <set>
 
 #include <fmt/format.h>
 #include <gtest/gtest.h>
@@ -144,7 +145,7 @@ TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
   EXPECT_EQ(saved.to_open, "");
   const Outcome mailed = mail_letter(invoice);
   EXPECT_TRUE(mailed.mail_link.starts_with("mailto:?subject=Rechnung%20INV-2025-03-0042%20-%20Ay%C5%9Fe%20"));
-  EXPECT_TRUE(holds(support::pdf_text(mailed.for_clipboard), "bis 01.04.2025\nstellen wir Ihnen"));
+  EXPECT_TRUE(holds(support::pdf_text(mailed.for_clipboard), "bis 31.03.2025\nstellen wir Ihnen"));
 
   invoice.invoice_number.clear();
   invoice.status = InvoiceStatus::Gesendet;
@@ -152,6 +153,57 @@ TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
   const auto reminder = open_reminder(invoice).to_open;
   EXPECT_EQ(reminder, folder.path() / "BillingLetters/Erinnerung_INV-00042_Ayşe_Yıldız_Berg.pdf");
   EXPECT_TRUE(holds(support::pdf_text(reminder), "am 09.04.2025 die Rechnung INV-00042 über 12.50 €"));
+}
+
+TEST_F(InvoiceDocuments, ALetterKeepsItsDatesHoweverLateItIsPrinted) {
+  auto company = business::company::read();
+  company.account_holder = "Inge Nord";
+  Invoice invoice = invoice_of({12.5}, 12.5);
+  invoice.updated_at = date::local_days(2025_y / 4 / 9);
+  using enum InvoiceStatus;
+  for (const auto& [status, due] :
+       {std::pair{Erstellt, "15.06.2025"}, {Gesendet, "23.04.2025"}, {Bezahlt, "16.04.2025"}}) {
+    invoice.status = status;
+    const auto letter = pages(generate_billing_letter_pdf(invoice, Kind::invoice, company, 2025_y / 6 / 1)).at(0);
+    EXPECT_TRUE(holds(letter, "Datum: 02.04.2025"));
+    EXPECT_TRUE(holds(letter, fmt::format("bis zum {} auf", due)));
+    EXPECT_TRUE(holds(letter, "Inge Nord"));
+  }
+  invoice.status = Gesendet;
+  const auto reminder = pages(generate_billing_letter_pdf(invoice, Kind::reminder, company, 2025_y / 6 / 1)).at(0);
+  EXPECT_TRUE(holds(reminder, "Datum: 01.06.2025"));
+  EXPECT_TRUE(holds(reminder, "bis zum 15.06.2025 auf"));
+}
+
+TEST_F(InvoiceDocuments, ALineNamesItsRateOnlyWhereThatExplainsTheAmount) {
+  Invoice invoice = invoice_of({39.38, 39}, 78.38);
+  invoice.items[0].rate_per_minute = 0.875;
+  invoice.items[1].rate_per_minute = 0.0975;
+  const std::string page = pages(business::pdf_invoice::generate_invoice_pdf(invoice, business::company::read())).at(0);
+  EXPECT_TRUE(holds(page, "0.875"));
+  EXPECT_FALSE(holds(page, "0.0975"));
+  EXPECT_TRUE(holds(page, "Steuerfreie Umsätze nach § 4 Nr. 16 UStG"));
+}
+
+TEST_F(InvoiceDocuments, NobodyIsRemindedOfAnInvoiceThatIsPaidCancelledOrNeverLeft) {
+  Invoice invoice = invoice_of({12.5}, 12.5);
+  const std::string number = "Rechnung INV-2025-03-0042 ";
+  EXPECT_EQ(open_reminder(invoice).text,
+            number + "ist nicht als gesendet markiert. Erst danach gibt es eine Zahlungserinnerung.");
+  invoice.status = InvoiceStatus::Bezahlt;
+  EXPECT_EQ(open_reminder(invoice).text, number + "ist bezahlt.");
+  invoice.status = InvoiceStatus::Storniert;
+  for (const auto write : {save_letter, open_letter, open_reminder, mail_letter, open_e_invoice})
+    EXPECT_EQ(write(invoice).text, number + "ist storniert.");
+}
+
+TEST_F(InvoiceDocuments, AnEInvoiceThatWentOutIsNeverReplaced) {
+  Invoice invoice = invoice_of({12.5}, 12.5);
+  EXPECT_EQ(open_e_invoice(invoice).to_open, open_e_invoice(invoice).to_open);
+  invoice.status = InvoiceStatus::Gesendet;
+  const std::set<std::filesystem::path> files = {open_e_invoice(invoice).to_open, open_e_invoice(invoice).to_open};
+  EXPECT_EQ(files.size(), 2u);
+  for (const auto& file : files) EXPECT_TRUE(holds(file.string(), "E_Rechnung/ZUGFeRD_INV-2025-03-0042_2"));
 }
 
 TEST_F(InvoiceDocuments, TheXmlAsksForWhatThePagePrints) {
@@ -170,6 +222,8 @@ TEST_F(InvoiceDocuments, TheXmlAsksForWhatThePagePrints) {
   }
   EXPECT_EQ(values({"SellerTradeParty/Name", "BuyerTradeParty/Name", "SpecifiedTradeSettlementPaymentMeans"}),
             "a<b\uFFFD|Rechnungsempfänger||");
+  EXPECT_EQ(values({"OccurrenceDateTime"}), "20250331|");
+  EXPECT_EQ(run(R"sh(xmllint --xpath "count(//*[normalize-space()=''])" a.xml)sh"), "0\n") << "empty elements";
 }
 
 TEST_F(InvoiceDocuments, TheEInvoiceCarriesItsXmlAndWhatAnArchiveAsksFor) {
@@ -251,7 +305,7 @@ TEST_F(InvoiceDocuments, TheTaxAdviserGetsABatchAYearWithoutCancelledInvoices) {
                       R"(20251102;"Pflegerechnungen";;1;0;0;"EUR";;;;;"03";;;;)"
                       "\r");
   EXPECT_TRUE(batch[2].starts_with(R"(1234,50;"H";"";"";"";"";"8100";"10001";"";"1403";"INV-2025-03-0001";"";"";)"
-                                   R"("Rechnung INV-2025-03-0001 Ay?e Y?ld?z/Berg";)"))
+                                   R"("Rechnung INV-2025-03-0001 Ayse Yildiz/Berg";)"))
       << batch[2];
   EXPECT_TRUE(holds(batch[2], R"("14032025";"Kostenträger";"AOK ""Nord""";)"));
   EXPECT_EQ(split(batch[2], ';').size(), 120u);
@@ -260,9 +314,9 @@ TEST_F(InvoiceDocuments, TheTaxAdviserGetsABatchAYearWithoutCancelledInvoices) {
   const auto labels = lines("Kontenbeschriftungen");
   ASSERT_EQ(labels.size(), 5u);
   EXPECT_TRUE(labels[0].ends_with("0101;4;;;;;;;0;;;;;;\"03\";;;;\r")) << labels[0];
-  EXPECT_EQ(labels[3], "\"10001\";\"Y?ld?z & Söhne Ay?e\";\"de-DE\"\r");
+  EXPECT_EQ(labels[3], "\"10001\";\"Yildiz & Söhne Ayse\";\"de-DE\"\r");
   const std::string debtor = lines("Kunden").at(2);
-  EXPECT_TRUE(holds(debtor, R"("Ay?e";"";"1";"Y?ld?z & Söhne ";"DE";"";"";"";"";"";"STR";"Weg 3";"";"";"Köln";"DE")"));
+  EXPECT_TRUE(holds(debtor, R"("Ayse";"";"1";"Yildiz & Söhne ";"DE";"";"";"";"";"";"STR";"Weg 3";"";"";"Köln";"DE")"));
   EXPECT_EQ(split(debtor, ';').size(), 254u);
-  EXPECT_EQ(business::datev_export::cp1252_encode("€–Ÿ\u0081ü"), "\x80\x96\x9F?\xFC");
+  EXPECT_EQ(business::datev_export::cp1252_encode("€–Ÿ\u0081üğłđЖ→"), "\x80\x96\x9F?\xFCgld??");
 }

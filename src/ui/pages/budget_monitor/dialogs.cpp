@@ -22,15 +22,33 @@ class LimitForm : public FormWindow {
     add_row({{"Jahr:", narrow(year_)}, {"Kategorie:", category_}});
     add({amount_, notes_});
 
-    offer_years(year_, 2);
+    offer_years(year_.on_change(on(&LimitForm::show_stored)), 2);
     const std::string& own = budget.billing_category;
-    category_.select(own == "SGB XI §39" || own == "SGB XI §42" ? respite_and_short_term : own);
-    const auto limit = with_store(&db::budget_db::BudgetDb::get_limit_at, patient_id_, own, base::dates::today());
-    if (limit && *limit) amount_.set(fmt::format("{:.2f}", (*limit)->limit_amount));
+    category_.on_change(on(&LimitForm::show_stored))
+        .select(own == "SGB XI §39" || own == "SGB XI §42" ? respite_and_short_term : own);
+    // Last year's row is where somebody begins who has the new limits at hand.
+    const int year = static_cast<int>(budget.period_start.year()), this_year = base::dates::this_year();
+    if (year >= this_year || limit_of(this_year)) year_.select_stored(year, fmt::to_string(year));
+    show_stored();
     set_focus(amount_);
   }
 
  private:
+  std::optional<models::budget::BudgetLimit> limit_of(int year) const {
+    return with_store(&db::budget_db::BudgetDb::get_limit_at, patient_id_, category_.chosen().value_or(""),
+                      date::year(year) / 1 / 1)
+        .value_or(std::nullopt);
+  }
+
+  // Of the chosen year and category, as long as nobody typed anything.
+  void show_stored() {
+    if (shown_ != std::pair(amount_.typed(), notes_.typed())) return;
+    const auto limit = limit_of(year_.chosen().value_or(0));
+    amount_.set(limit ? fmt::format("{:.2f}", limit->limit_amount) : "");
+    notes_.set(limit ? limit->notes : "");
+    shown_ = {amount_.typed(), notes_.typed()};
+  }
+
   Result<> store() override {
     const auto amount = base::numbers::parse_euros(amount_.typed());
     if (!amount)
@@ -47,6 +65,7 @@ class LimitForm : public FormWindow {
   Choice<std::string> category_{choices_of({"SGB V", "SGB XI", "SGB XI §45b", respite_and_short_term, "Privat"})};
   DigitsField amount_{"Limit-Betrag (€)"};
   TextField notes_{"Notiz (optional)"};
+  std::pair<std::string, std::string> shown_;
 };
 
 void show_report(Gtk::Widget* owner, const std::string& title, windows::Size size, const Items& items) {
