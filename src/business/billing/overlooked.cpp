@@ -67,11 +67,13 @@ std::vector<std::string> hints(const std::string& category, date::year_month bil
   const auto used = used_up(category, patients);
   Services late, future;
   CareServiceDb services = take(CareServiceDb::open());
+  // A file that was written without foreign keys may hold services of somebody who is gone.
   take(services.for_each_unbilled_before(category, billed / 1, [&](std::int64_t patient_id, const std::string& day) {
-    if (used.empty() || !used.contains({patient_id, day.substr(0, 7)})) late.add(patient_id, day);
+    if (patients.contains(patient_id) && !used.contains({patient_id, day.substr(0, 7)})) late.add(patient_id, day);
   }));
-  take(services.for_each_after(category, base::dates::today(),
-                               [&](std::int64_t patient_id, const std::string& day) { future.add(patient_id, day); }));
+  take(services.for_each_after(category, base::dates::today(), [&](std::int64_t patient_id, const std::string& day) {
+    if (patients.contains(patient_id)) future.add(patient_id, day);
+  }));
   std::vector<std::string> hints;
   late.tell("Leistung(en) aus früheren Monaten sind noch nicht abgerechnet", patients, hints);
   future.tell("Leistung(en) liegen in der Zukunft", patients, hints);
