@@ -119,9 +119,9 @@ void Hand::key(const std::string& name, std::chrono::milliseconds held) {
   }
   for (const guint key : keys) stroke(key, true);
   if (held.count() > 0) Screen::until([] { return false; }, held);
-  struck_at_ = std::chrono::steady_clock::now();
   for (auto key = keys.rbegin(); key != keys.rend(); ++key) stroke(*key, false);
   settle();
+  struck_at_ = std::chrono::steady_clock::now();
 }
 
 void Hand::type(const std::string& text) {
@@ -158,9 +158,9 @@ void Hand::point_at(const Target& target) {
 
 void Hand::press(unsigned button) {
   pressed_ = pointer_;
-  pressed_at_ = std::chrono::steady_clock::now();
   XTestFakeButtonEvent(server(), button, True, CurrentTime);
   settle();
+  pressed_at_ = std::chrono::steady_clock::now();  // not before the server's own time of it
   XTestFakeButtonEvent(server(), button, False, CurrentTime);
   settle();
 }
