@@ -22,7 +22,9 @@ constexpr int same_place = 10;
 Display* server() { return gdk_x11_display_get_xdisplay(gdk_display_get_default()); }
 
 void let_pass(std::chrono::steady_clock::time_point press) {
-  Screen::until([&] { return std::chrono::steady_clock::now() > press + double_click_time; });
+  // GTK counts from the moment when it hears of the press.
+  const auto over = press + double_click_time + std::chrono::milliseconds(200);
+  Screen::until([&] { return std::chrono::steady_clock::now() > over; });
 }
 
 void settle() {
