@@ -233,11 +233,8 @@ TEST_F(ServicePages, KeepTheInputWhileTheDatabaseIsLocked) {
   EXPECT_TRUE(screen.shows("database is locked"));
   EXPECT_EQ(screen.typed("Art der Leistung"), "Baden");
   writing.commit();
-  // Enter does as well as the button, and presses it a moment later.
-  auto* entry = support::Screen::all<Gtk::Entry>().back();
-  entry->grab_focus();
-  g_signal_emit_by_name(gtk_editable_get_delegate(GTK_EDITABLE(entry->gobj())), "activate");
-  EXPECT_TRUE(screen.until([] { return support::Screen::shows("06.03.2025 - Baden"); }));
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("06.03.2025 - Baden"));
 }
 
 TEST_F(ServicePages, DoNotTakePatientsThatCannotBeReadForNone) {

@@ -49,15 +49,6 @@ Gtk::MessageDialog* make_message(Gtk::Widget* owner, const std::string& title, c
   return message;
 }
 
-// Entries of every kind have the property, though no class in common.
-void accept_on_enter(Gtk::Widget& widget) {
-  constexpr char property[] = "activates-default";
-  if (dynamic_cast<Gtk::Editable*>(&widget) &&
-      g_object_class_find_property(G_OBJECT_GET_CLASS(widget.gobj()), property))
-    return widget.set_property(property, true);
-  for (Gtk::Widget* child = widget.get_first_child(); child; child = child->get_next_sibling()) accept_on_enter(*child);
-}
-
 // False where the last page is in front already.
 bool turn_page(Gtk::Stack& pages) {
   Gtk::Widget* next = pages.get_visible_child()->get_next_sibling();
@@ -202,15 +193,14 @@ Button& Dialog::close_button(const std::string& text) { return button(text, sigc
 FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept_text, Size size,
                        const std::string& cancel)
     : Dialog(owner, title, size) {
-  Button& save = button(accept_text, on(&FormWindow::accept)).suggested();
-  add_buttons({close_button(cancel), save});
-  set_default_widget(save);
+  add_buttons({close_button(cancel), button(accept_text, on(&FormWindow::accept)).suggested()});
   keyboard::intercept(*this, [this](guint key) {
     if (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter) return false;
     GtkWidget* field = gtk_window_get_focus(gobj());
-    // GTK would take back the tick that was just set. That is what the space bar is for.
-    if (!GTK_IS_CHECK_BUTTON(field) && !GTK_IS_SWITCH(field) && !(pages_ && GTK_IS_TEXT(field))) return false;
-    if (!pages_ || !turn_page(*pages_)) this->accept();
+    if (!GTK_IS_TEXT(field) && !GTK_IS_CHECK_BUTTON(field) && !GTK_IS_SWITCH(field)) return false;
+    Gtk::Widget& fields = pages_ ? *pages_->get_visible_child() : *content_;
+    const bool moved = fields.child_focus(Gtk::DirectionType::TAB_FORWARD);
+    if (!moved && !(pages_ && turn_page(*pages_))) this->accept();
     return true;
   });
 }
@@ -244,11 +234,6 @@ void FormWindow::add_page(const std::string& name, const std::string& title) {
   }
   content_ = &column({});
   pages_->add(scrolled(content_), name, title);
-}
-
-void FormWindow::on_show() {
-  if (!pages_) accept_on_enter(*this);
-  Dialog::on_show();
 }
 
 void FormWindow::accept() {

@@ -87,7 +87,8 @@ class Dialog : public Gtk::Window, public kit::Handlers {
 };
 
 // A form. Its accept button stores first and closes only when that succeeded; otherwise the form says why and keeps the
-// input. Every other way of closing stores nothing. Enter accepts it too, unless there are more pages to fill in.
+// input. Every other way of closing stores nothing. Enter in a field leads to the next one, as Tab does, and from the
+// last one to the next page or to the accept button's work.
 class FormWindow : public Dialog {
  public:
   FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept = "Speichern", Size size = {},
@@ -109,7 +110,6 @@ class FormWindow : public Dialog {
   void add_page(const std::string& name, const std::string& title);
 
  private:
-  void on_show() override;
   void accept();
 
   Gtk::Stack* pages_ = nullptr;
