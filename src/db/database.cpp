@@ -58,6 +58,8 @@ void add_missing_column(SQLite::Database& connection, const std::string& table, 
 }
 
 void use_write_ahead_log(SQLite::Database& connection) { connection.tryExec("PRAGMA journal_mode = WAL"); }
+std::string trimmed(const std::string& column) { return "trim(" + column + ", char(9, 10, 13, 32, 160, 8239))"; }
+
 
 std::string insert_into(const std::string& table, const std::vector<std::string>& columns) {
   return fmt::format("INSERT INTO {} ({}) VALUES (:{})", table, base::text::join(columns, ", "),

@@ -63,6 +63,8 @@ bool has_table(SQLite::Database& connection, const std::string& table);
 bool has_column(SQLite::Database& connection, const std::string& table, const std::string& column);
 // "note TEXT" for a table that an older version made without it.
 void add_missing_column(SQLite::Database& connection, const std::string& table, const std::string& declaration);
+// In a SELECT, the column's text without blanks at its ends, which would keep equal codes and names apart.
+std::string trimmed(const std::string& column);
 
 // Lets readers and a writer work beside each other; the file keeps the setting. While somebody writes, a file without
 // it stays as it is until the next opening.

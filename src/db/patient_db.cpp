@@ -84,11 +84,32 @@ const std::string& select_patients() {
       // Older tables hold NULL in texts that are never absent. Only a patient without a name is no patient.
       const bool text = std::is_same_v<decltype(field.member), std::string Record::*>;
       const bool required = name == "first_name" || name == "last_name";
-      columns.push_back(text && !required ? "ifnull(" + name + ", '') AS " + name : name);
+      const bool compared = name == "insurance_name" || name == "insurance_company_id" || name == "care_level";
+      // A missing date becomes one that is visibly wrong, and in reach of the form that mends it.
+      const char* const if_missing = name == "birth_date"                           ? "'0001-01-01'"
+                                     : name == "created_at" || name == "updated_at" ? "'0001-01-01 00:00:00'"
+                                     : text && !required                            ? "''"
+                                                                                    : nullptr;
+      columns.push_back(if_missing ? fmt::format("ifnull(nullif({}, ''), {}) AS {}", compared ? trimmed(name) : name,
+                                                 if_missing, name)
+                                   : name);
     });
     return "SELECT " + base::text::join(columns, ", ") + " FROM patients ";
   }();
   return select;
+}
+
+// Whoever is told that somebody cannot be read must learn who that is.
+template <class Record>
+std::vector<Record> read_patients(SQLite::Statement rows) {
+  const Reader<Record> reader(rows);
+  std::vector<Record> patients;
+  while (rows.executeStep()) {
+    auto patient = attempt([&] { return reader.read(); });
+    if (!patient) take(patient, "Patient " + rows.getColumn(0).getString() + ": ");
+    patients.push_back(std::move(*patient));
+  }
+  return patients;
 }
 
 }  // namespace
@@ -188,14 +209,16 @@ Result<std::vector<PatientName>> PatientDb::names(const std::string& text) const
 }
 
 Result<std::optional<Patient>> PatientDb::get_by_id(std::int64_t id) const {
-  return attempt(
-      [&] { return read_first<Patient>(query(*connection_, select_patients<Patient>() + "WHERE id = ?1", id)); });
+  return attempt([&] {
+    auto found = read_patients<Patient>(query(*connection_, select_patients<Patient>() + "WHERE id = ?1", id));
+    return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+  });
 }
 
 template <class Record>
 Result<std::vector<Record>> PatientDb::get_all() const {
   return attempt(
-      [&] { return read_all<Record>(query(*connection_, select_patients<Record>() + "ORDER BY last_name")); });
+      [&] { return read_patients<Record>(query(*connection_, select_patients<Record>() + "ORDER BY last_name")); });
 }
 template Result<std::vector<Patient>> PatientDb::get_all() const;
 template Result<std::vector<PatientSummary>> PatientDb::get_all() const;
@@ -203,7 +226,7 @@ template Result<std::vector<PatientSummary>> PatientDb::get_all() const;
 template <class Record>
 Result<std::vector<Record>> PatientDb::search_by_name(const std::string& text) const {
   return attempt([&] {
-    return read_all<Record>(query(
+    return read_patients<Record>(query(
         *connection_,
         select_patients<Record>() + "WHERE first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name, first_name",
         "%" + text + "%"));

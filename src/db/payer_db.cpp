@@ -36,11 +36,12 @@ constexpr const char* newer_columns[] = {"art TEXT NOT NULL DEFAULT 'gesetzlich'
                                          "active INTEGER NOT NULL DEFAULT 1"};
 
 // A kind or a switch that cannot be read has its default.
-constexpr char select_payers[] = R"(SELECT id, name, ik_number,
+const std::string select_payers =
+    "SELECT id, " + trimmed("name") + " AS name, " + trimmed("ik_number") + R"( AS ik_number,
     CASE typeof(art) WHEN 'text' THEN art ELSE 'gesetzlich' END AS art, address, postal_code, city, contact_person,
     contact_email, contact_phone, contract_number, notes, billing_address, billing_postal_code, billing_city,
     agreement_terms, typeof(active) <> 'integer' OR active = 1 AS active, created_at, updated_at
-    FROM payers ORDER BY name, id)";
+    FROM payers )";
 
 }  // namespace
 
@@ -54,7 +55,7 @@ Result<PayerDb> PayerDb::open(const std::filesystem::path& file) {
 }
 
 Result<std::vector<Payer>> PayerDb::get_all() const {
-  return attempt([&] { return read_all<Payer>(query(*connection_, select_payers)); });
+  return attempt([&] { return read_all<Payer>(query(*connection_, select_payers + "ORDER BY name, id")); });
 }
 
 Result<std::int64_t> PayerDb::insert(const Payer& payer) {

@@ -83,12 +83,12 @@ Result<std::string> import_global_payers(const base::Progress& progress) {
     stored_numbers();  // nothing is fetched that could not be compared
     const global_broadcast::Fetched fetched = take(global_broadcast::fetch_global_payers());
     const auto held = take(db::restore_lock::keep_restores_out());
-    const std::set<std::string> known = stored_numbers();  // people went on working while the server took its time
+    std::set<std::string> known = stored_numbers();  // people went on working while the server took its time
     std::size_t imported = 0;
     for (const PayerData& received : fetched.payers) {
       if (progress.stopped()) throw base::Failure({"Abgebrochen"});
       const Payer payer = received_payer(received);
-      if (known.contains(payer.ik_number)) continue;
+      if (!known.emplace(base::text::trim(payer.ik_number)).second) continue;
       take(store.insert(payer));
       ++imported;
     }

@@ -100,7 +100,7 @@ TEST_F(Dta, ChecksTheMonthFromItsFirstDayToItsLast) {
 TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
   for (const auto& [name, ik] : {std::pair{"A/../../B", "1"}, {"Kasse Nord", "2"}, {"Ohne", "3"}, {"Spki", "4"}}) {
     add_payer(name, ik);
-    practice.add_service(add_patient(ik), "2025-12-31", "Bad", 30, "SGB V");
+    practice.add_service(add_patient(ik + std::string(" ")), "2025-12-31", "Bad", 30, "SGB V");
   }
   payer_keys::generate(1);
   payer_keys::generate(2);

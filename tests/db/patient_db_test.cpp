@@ -93,10 +93,11 @@ TEST_F(PatientStore, FindsByPartOfAName) {
 
 TEST_F(PatientStore, ReadsStrictlyWhereAValueWouldBeLost) {
   ASSERT_TRUE(store.insert(support::full_patient("Klein")));
-  for (const char* change : {"birth_date = '07.03.1950'", "birth_date = ''", "created_at = '2024-05-01T10:00:00'",
-                             "relief_budget = '12,50'"}) {
+  for (const char* change :
+       {"birth_date = '07.03.1950'", "created_at = '2024-05-01T10:00:00'", "relief_budget = '12,50'"}) {
     database.exec(std::string("UPDATE patients SET ") + change);
-    EXPECT_FALSE(store.get_all()) << change;
+    const auto read = store.get_all();
+    EXPECT_TRUE(!read && read.error().text.starts_with("Patient 1: ")) << change;
     database.exec("UPDATE patients SET birth_date = '1950-03-07', created_at = updated_at, relief_budget = 100");
   }
   database.exec("UPDATE patients SET preferred_time_start = '08:30:00', phone = NULL");
@@ -119,11 +120,8 @@ TEST(OlderPatients, AreBroughtUpToDate) {
     auto store = PatientDb::open();
     ASSERT_TRUE(store) << store.error().text;
     EXPECT_EQ(value(database, "SELECT count(*) FROM pragma_table_info('patients')"), "54");
-    // Nobody but the care service knows when she was born.
-    EXPECT_FALSE(store->get_all());
-    database.exec(
-        "UPDATE patients SET birth_date = '1950-03-07', created_at = '2024-05-01 10:15:00', updated_at = '2024-05-01 "
-        "10:15:00'");
+    // Nobody but the care service knows when she was born, and the form lets them say it.
+    EXPECT_EQ((**store->get_by_id(1)).birth_date, date::year(1) / 1 / 1);
     ASSERT_TRUE(store->insert(support::full_patient("Groß")));
     const auto patients = store->get_all();
     ASSERT_TRUE(patients) << patients.error().text;

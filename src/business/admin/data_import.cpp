@@ -10,6 +10,7 @@
 
 #include "base/files.h"
 #include "base/json.h"
+#include "base/text.h"
 #include "business/admin/data_export.h"
 #include "db/patient_db.h"
 #include "db/payer_db.h"
@@ -74,7 +75,10 @@ Identity identity_of(const StaffMember& member) {
   return {fmt::format("Mitarbeiter {} {}", member.first_name, member.last_name), member.sync_token.value_or(""),
           member.first_name + "\n" + member.last_name};
 }
-Identity identity_of(const Payer& payer) { return {"Kostenträger " + payer.name, payer.ik_number, payer.name}; }
+Identity identity_of(const Payer& payer) {
+  const auto trimmed = [](const std::string& text) { return std::string(base::text::trim(text)); };
+  return {"Kostenträger " + payer.name, trimmed(payer.ik_number), trimmed(payer.name)};
+}
 
 template <class Record>
 constexpr bool has_token = requires(Record record) {

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/numbers.h"
+#include "base/text.h"
 #include "db/patient_db.h"
 #include "ui/kit/kit.h"
 
@@ -174,6 +175,9 @@ class PatientForm : public FormWindow {
 
     const auto company = patient.invoice_recipient_company;
     for (const auto& take_over : inputs_) take_over(patient);
+    for (auto code :
+         {&Patient::insurance_id, &Patient::insurance_name, &Patient::insurance_company_id, &Patient::care_level})
+      patient.*code = base::text::trim(patient.*code);
     // An older field for the same thing, which some documents still read.
     if (patient.invoice_recipient_company != company) patient.invoice_recipient = patient.invoice_recipient_company;
 

@@ -57,8 +57,8 @@ Item PayerDialog::kinds() {
 }
 
 Result<> PayerDialog::store() {
-  payer_.name = name_.typed();
-  payer_.ik_number = ik_number_.typed();
+  payer_.name = name_.trimmed();
+  payer_.ik_number = ik_number_.trimmed();
   payer_.art = Payer().art;
   for (const auto& [art, choice] : kinds_)
     if (choice->value()) payer_.art = art;

@@ -63,7 +63,7 @@ class PrescriptionForm : public FormWindow {
          .diagnosis_key = diagnosis_key_.typed(),
          .diagnosis_text = diagnosis_.typed(),
          .doctor_name = doctor_.typed(),
-         .doctor_ik = doctor_ik_.typed(),
+         .doctor_ik = doctor_ik_.trimmed(),
          .doctor_address = doctor_address_.typed(),
          .quantity_approved = static_cast<std::int32_t>(take(approved_.value())),
          .quantity_used = static_cast<std::int32_t>(take(used_.value())),

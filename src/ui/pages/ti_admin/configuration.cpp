@@ -50,7 +50,7 @@ class ConfigTab : public Tab {
   void save() {
     const auto before = TiEngine::get_config();
     const auto saved = TiEngine::save_config(
-        {institution_.typed(), workplace_.typed(), telematik_id_.typed(), endpoint_.typed(), simulated_.value()});
+        {institution_.trimmed(), workplace_.typed(), telematik_id_.typed(), endpoint_.typed(), simulated_.value()});
     // The tabs keep the back end that they began with.
     const bool switched = before && before->use_mock != simulated_.value();
     tell(!saved     ? "Fehler: " + saved.error().text
