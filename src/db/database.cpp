@@ -43,7 +43,8 @@ bool has_table(SQLite::Database& connection, const std::string& table) {
 }
 
 bool has_column(SQLite::Database& connection, const std::string& table, const std::string& column) {
-  return query(connection, "SELECT 1 FROM pragma_table_info(?1) WHERE name = ?2", table, column).executeStep();
+  return query(connection, "SELECT 1 FROM pragma_table_info(?1) WHERE name = ?2 COLLATE NOCASE", table, column)
+      .executeStep();
 }
 
 void add_missing_column(SQLite::Database& connection, const std::string& table, const std::string& declaration) {
@@ -59,6 +60,13 @@ void add_missing_column(SQLite::Database& connection, const std::string& table, 
 
 void use_write_ahead_log(SQLite::Database& connection) { connection.tryExec("PRAGMA journal_mode = WAL"); }
 std::string trimmed(const std::string& column) { return "trim(" + column + ", char(9, 10, 13, 32, 160, 8239))"; }
+void use_write_ahead_log(SQLite::Database& connection) { connection.tryExec("PRAGMA journal_mode = WAL"); }
+
+int column_named(const SQLite::Statement& rows, const char* name) {
+  for (int column = rows.getColumnCount() - 1; column >= 0; --column)
+    if (sqlite3_stricmp(rows.getColumnName(column), name) == 0) return column;
+  throw base::Failure({fmt::format("Spalte {} fehlt", name), SQLITE_ERROR});
+}
 
 
 std::string insert_into(const std::string& table, const std::vector<std::string>& columns) {

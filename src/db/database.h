@@ -79,6 +79,23 @@ std::string text_at(const SQLite::Statement& row, int column);
 
 }  // namespace detail
 
+inline constexpr char deleted_meanwhile[] = "Dieser Eintrag wurde inzwischen gelöscht.";
+inline constexpr char changed_meanwhile[] =
+    "Dieser Eintrag wurde inzwischen anderswo geändert. Bitte öffnen Sie ihn neu, bevor Sie speichern.";
+
+// For the transaction that stores what a form made of a record: ends the attempt where the stored record is gone, or is
+// no longer the one that the form had read. One that was only saved again, with new times, is still the same.
+template <class Record>
+void expect_unchanged(const std::optional<Record>& stored, Record read) {
+  if (!stored) throw base::Failure({deleted_meanwhile});
+  if constexpr (requires { read.created_at; }) read.created_at = stored->created_at;
+  if constexpr (requires { read.updated_at; }) read.updated_at = stored->updated_at;
+  if (*stored != read) throw base::Failure({changed_meanwhile});
+}
+
+// The place of a column, whose name other programs may have spelt with other capitals.
+int column_named(const SQLite::Statement& rows, const char* name);
+
 // The value of a column, strictly: a value of another kind, or NULL where the type has no room for it, is an error.
 template <class Value>
 Value value_at(const SQLite::Statement& row, int column) {
@@ -171,7 +188,7 @@ template <base::Described Record>
 class Reader {
  public:
   explicit Reader(SQLite::Statement& rows) : rows_(rows) {
-    base::for_each_field<Record>([&](const auto& field) { columns_.push_back(rows.getColumnIndex(field.name)); });
+    base::for_each_field<Record>([&](const auto& field) { columns_.push_back(column_named(rows, field.name)); });
   }
 
   Record read() const {

@@ -11,7 +11,7 @@ constexpr char newest_first[] = " ORDER BY assessment_date DESC, id DESC";
 SISRecord row_to_record(const SQLite::Statement& row) {
   SISRecord record;
   base::for_each_field<SISRecord>([&]<class Value>(const base::Field<SISRecord, Value>& field) {
-    const int column = row.getColumnIndex(field.name);
+    const int column = column_named(row, field.name);
     if constexpr (std::same_as<Value, SISDimension>)
       record.*field.member = json_to_dim(value_at<std::string>(row, column));
     else

@@ -44,7 +44,7 @@ std::vector<StaffMember> read_members(SQLite::Statement rows) {
     base::for_each_field<StaffMember>([&](const auto& field) {
       auto& value = member.*field.member;
       using Value = std::remove_reference_t<decltype(value)>;
-      const int column = rows.getColumnIndex(field.name);
+      const int column = column_named(rows, field.name);
       if constexpr (std::same_as<Value, Instant>)
         value = as_stored(value_at<base::dates::DateTime>(rows, column));
       else if constexpr (std::same_as<Value, std::string>)

@@ -85,6 +85,15 @@ TEST(Database, AForgottenValueIsAnErrorNotNull) {
   EXPECT_FALSE(misspelt);
 }
 
+TEST(Database, ColumnsMayBeSpeltWithOtherCapitals) {
+  SQLite::Database database(":memory:", SQLite::OPEN_READWRITE);
+  database.exec("CREATE TABLE roles (ID INTEGER, Name TEXT, display_name TEXT, is_system_role INTEGER)");
+  db::add_missing_column(database, "roles", "name TEXT");
+  db::add_missing_column(database, "roles", "description TEXT NOT NULL DEFAULT ''");
+  database.exec("INSERT INTO roles VALUES (7, 'admin', '', 1, '')");
+  EXPECT_EQ(db::read_all<models::user::Role>(db::query(database, "SELECT * FROM roles")).at(0).name, "admin");
+}
+
 TEST(Database, TwoProgramsMayStartAtTheSameMoment) {
   const support::DataFolder folder;
   for (int round = 0; round < 20; ++round) {
