@@ -125,6 +125,41 @@ TEST_F(Login, AnAccountWithoutPasswordOpensByItselfUnlessAnotherIsChosen) {
   EXPECT_EQ(current_user(), "");
 }
 
+TEST_F(Login, AnAccountMustStillBeAsItWasShown) {
+  constexpr char login[] = "Kestrowandelin – Anmeldung", picker[] = "Kestrowandelin – Benutzer auswählen";
+  struct Case {
+    const char *change, *next;
+  };
+  for (const auto& [change, next] : {Case{"UPDATE users SET is_active = 0 WHERE username = 'gast'", picker},
+                                     Case{"UPDATE users SET password_hash = 'x' WHERE username = 'gast'", login},
+                                     Case{"DELETE FROM users WHERE username = 'gast'", picker}}) {
+    SCOPED_TRACE(change);
+    open(ui::login::show_user_picker);
+    auto database = screen.folder.database();
+    database.exec(change);
+    screen.click("Gast  (gast)");
+    EXPECT_TRUE(screen.until([&] { return !screen.shows("(gast)"); }));
+    EXPECT_EQ(screen.windows().at(0)->get_title(), next);
+    EXPECT_EQ(current_user() + std::to_string(entered), "0");
+    for (Gtk::Window* window : screen.windows()) window->close();
+    screen.settle();
+    database.exec("UPDATE users SET is_active = 1, password_hash = NULL");
+  }
+
+  add_user("eva", name, true);
+  open();
+  const std::string salt = "efgh", hash = business::auth::hash_password("Neu 1", salt);
+  db::execute(*db::open_connection(data_dir::db_path()).value(),
+              "UPDATE users SET password_hash = ?1, password_salt = ?2, display_name = 'Eva' WHERE username = 'eva'",
+              hash, salt);
+  screen.click(name);
+  enter_password("Geheim 1");
+  EXPECT_TRUE(screen.shows("Falsches Passwort!"));
+  enter_password("Neu 1");
+  EXPECT_TRUE(enters());
+  EXPECT_EQ(screen.state.get_current_user()->display_name, "Eva");
+}
+
 TEST_F(Login, ASecondFactorCountsOnlyWhenTheServiceDemandsIt) {
   add_user("eva", name, true, "usr-secret");
   const std::string user = R"({"success":true,"username":"eva","primary_channel":"sms","enabled_channels":[],)"

@@ -10,6 +10,7 @@
 #include "ui/look/icons.h"
 #include "ui/look/theme.h"
 #include "ui/shared/view_profiles.h"
+#include "ui/shell/app_window.h"
 
 using namespace ui::kit;
 using models::user::User;
@@ -123,7 +124,28 @@ void AccountWindow::stay_out() {
   state_.take_startup_profile();
 }
 
+std::optional<User> AccountWindow::read_again(const User& shown, bool asks_for_password) {
+  const auto stored = db::with_store(&db::user_db::UserDb::get_user_by_id, shown.id);
+  if (stored && *stored && (**stored).is_active &&
+      (asks_for_password || !(**stored).password_hash || (**stored).password_hash == shown.password_hash))
+    return *stored;
+  stay_out();
+  if (stored) {
+    const auto app = get_application();
+    const auto state = state_;
+    close();
+    app_window::start_app(app, state);
+  } else {
+    allow_input(true);
+    show_status(drawings::cross, colored("red", "Das Konto ist nicht lesbar: " + stored.error().text));
+  }
+  return std::nullopt;
+}
+
 bool AccountWindow::enter() {
+  const auto user = read_again(*state_.get_current_user(), false);
+  if (!user) return false;
+  state_.set_current_user(*user);
   entering_ = {};
   const auto entered = entered_;
   close();

@@ -30,6 +30,10 @@ class AccountWindow : public Gtk::ApplicationWindow {
   void show_status(const std::string& icon, const kit::Text& text);
   virtual void allow_input(bool allowed);
 
+  // The account as it is stored now, which may be long after this window opened. Where it may not be used any more, or
+  // has got a password that nobody asks for here, the window that a start would show takes this one's place.
+  std::optional<models::user::User> read_again(const models::user::User& shown, bool asks_for_password);
+
   // The user is the current one from now on; a moment later this window makes room for the main window.
   void log_in_as(const models::user::User& user, unsigned milliseconds);
   // Takes back a login that has not come to its end.

@@ -149,6 +149,9 @@ bool LoginWindow::password_fits() const {
 void LoginWindow::log_in() {
   if (!selected_) return;
   stay_out();
+  const auto account = read_again(*selected_, password_.get_visible());
+  if (!account) return;
+  selected_ = account;
   if (selected_->password_hash && !password_fits()) {
     show_status(drawings::cross, colored("red", "Falsches Passwort!"));
     ask_again();
