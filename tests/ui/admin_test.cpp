@@ -97,10 +97,6 @@ TEST_F(AdminPages, TheSettingsShowWhatARestoreBroughtBack) {
   Screen::type("IBAN:", "falsch");
   Screen::click("Einstellungen speichern");
   Screen::click("OK");
-  Screen::type("Stadt:", "Neu-Ulm");
-  open("backup");
-  open("settings");
-  EXPECT_EQ(Screen::typed("Stadt:"), "Neu-Ulm");
 
   open("backup");
   restore();

@@ -146,24 +146,27 @@ TEST_F(BillingPages, KeepAPayerFromItsEntryToItsDeletion) {
   EXPECT_TRUE(screen.shows("Keine Kostenträger vorhanden."));
 }
 
-TEST_F(BillingPages, SaveAllSettingsOrNone) {
+TEST_F(BillingPages, SaveAllChangedSettingsOrNoneAndNoOthers) {
   setenv("KX_FAKE_FLATPAK", "1", 1);
   tables.run("INSERT INTO app_settings VALUES ('company_iban', ' DE02 ')");
   screen.open("settings");
   EXPECT_TRUE(screen.shows("Flatpak (Sandbox)"));
   EXPECT_EQ(screen.typed("IBAN:"), " DE02 ");
-  screen.click("Zurücksetzen");
+  for (const bool by_button : {true, false}) {
+    screen.type("IBAN:", "");
+    by_button ? screen.click("Zurücksetzen") : (screen.open("payer"), screen.open("settings"));
+    EXPECT_EQ(screen.typed("IBAN:"), " DE02 ");
+  }
+  tables.run("UPDATE app_settings SET value = 'DE03' WHERE key = 'company_iban'");  // in another window
   screen.type("Name des Pflegedienstes:", "Pflege & Co");
-  screen.open("payer");
-  screen.open("settings");
+  screen.type("TI-Mock-Basisordner (KIM/ePA):", "ti");
 
   const std::string stored = "SELECT key, value FROM app_settings WHERE key LIKE 'company%' AND value <> ''";
   tables.run(R"(CREATE TRIGGER full BEFORE INSERT ON app_settings WHEN NEW.key = 'ti_mock_path'
                 BEGIN SELECT raise(ABORT, 'voll'); END)");
   EXPECT_TRUE(answers("Einstellungen speichern", "voll"));
-  EXPECT_EQ(tables.rows(stored), "company_iban| DE02 ");
+  EXPECT_EQ(tables.rows(stored), "company_iban|DE03");
   tables.run("DROP TRIGGER full");
   EXPECT_TRUE(answers("Einstellungen speichern", "Einstellungen gespeichert"));
-  EXPECT_EQ(tables.rows(stored), "company_name|Pflege & Co");
-  EXPECT_EQ(tables.rows("SELECT value FROM app_config WHERE key = 'single_user_mode'"), "false");
+  EXPECT_EQ(tables.rows(stored), "company_iban|DE03\ncompany_name|Pflege & Co");
 }

@@ -94,7 +94,7 @@ class SettingsPage : public Page {
               "unberührt."),
          button("Demo-Daten entfernen", on(&SettingsPage::remove_demo_data))});
     add({status_, scrolled(form_), separator(),
-         row({save_.suggested(), button("Zurücksetzen", on(&SettingsPage::clear)), spacer(),
+         row({save_.suggested(), button("Zurücksetzen", on(&SettingsPage::refill)), spacer(),
               button("Über Kestrowandelin", on(&SettingsPage::show_about))})});
   }
 
@@ -118,37 +118,34 @@ class SettingsPage : public Page {
     return grid(rows);
   }
 
-  // What was typed is still there after a look at another page, unless the stored value has changed meanwhile: the next
-  // saving must not undo a restore.
   Result<> load() {
     return attempt([&] {
       take(with_store<SettingsDb>([this](const SettingsDb& settings) {
         for (const auto& [key, field] : fields_) {
-          const std::string value = take(settings.get(key)).value_or("");
-          if (std::exchange(stored_[key], value) != value) field->set(value);
+          stored_[key] = take(settings.get(key)).value_or("");
+          field->set(stored_[key]);
         }
         return Result<>();
       }));
       const auto mode = take(with_store(&ConfigDb::get, single_user_key));
-      const bool single_user = mode == "true" || mode == "1";
-      if (std::exchange(stored_single_user_, single_user) != single_user) single_user_.set(single_user);
+      stored_single_user_ = mode == "true" || mode == "1";
+      single_user_.set(stored_single_user_);
     });
   }
 
+  // Only what was changed here: another window may have stored something else meanwhile.
   void save() {
-    std::map<std::string, std::string> typed;
-    for (const auto& [key, field] : fields_) typed[key] = field->typed();
-    const auto saved = with_store(&SettingsDb::set_all, typed).and_then([&] {
-      stored_ = typed;
+    std::map<std::string, std::string> changed;
+    for (const auto& [key, field] : fields_)
+      if (field->typed() != stored_[key]) changed[key] = field->typed();
+    const auto saved = with_store(&SettingsDb::set_all, changed).and_then([&]() -> Result<> {
+      for (const auto& [key, value] : changed) stored_[key] = value;
+      if (single_user_.value() == stored_single_user_) return {};
       return with_store(&ConfigDb::set_bool, single_user_key, single_user_.value());
     });
     if (!saved) return show_message(this, "Fehler beim Speichern der Einstellungen", saved.error().text);
     stored_single_user_ = single_user_.value();
     show_message(this, "Einstellungen gespeichert", "Die Änderungen wurden übernommen.");
-  }
-
-  void clear() {
-    for (const auto& [key, field] : fields_) field->set("");
   }
 
   // Every start removes them, so none are left by the time that somebody can ask.
