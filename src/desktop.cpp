@@ -221,6 +221,8 @@ int run(int argc, char** argv) {
   if (!screen) return 1;
   state.set_app(app);
   app->signal_activate().connect([state, damaged] {
+    // Some desktops activate a program again when somebody clicks on its notices.
+    if (Gtk::Window* open = state.get_app()->get_active_window()) return open->present();
     ui::theme::install_base_stylesheet();
     state.init_theme();
     ui::app_window::start_app(state.get_app(), state);

@@ -27,6 +27,8 @@ TEST(FirstWindow, SaysWhereADamagedDatabaseWasPut) {
         read = !kept.empty() && Screen::shows(kept);
         Screen::click("OK");
         EXPECT_TRUE(Screen::shows("Bitte wählen Sie einen Benutzer"));
+        Gio::Application::get_default()->activate();  // as a click on a notice does
+        EXPECT_EQ(Screen::windows().size(), 1u);
         for (Gtk::Window* window : Screen::windows()) window->close();
         return false;
       },
