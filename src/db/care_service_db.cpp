@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "db/billed.h"
+#include "db/rows.h"
 #include "models/service_catalog.h"
 
 using models::billing_category::BillingCategory;
@@ -16,6 +17,31 @@ constexpr char select_services[] = R"(SELECT id, patient_id, service_date, servi
     ifnull(description, '') AS description, 'confirmed' AS status, created_at, updated_at,
     CASE typeof(billing_category) WHEN 'text' THEN billing_category ELSE 'Privat' END AS billing_category,
     NULL AS note, NULL AS category, NULL AS unit, NULL AS staff_id FROM care_services )";
+
+Kind find_kind(SQLite::Database& connection, const std::string& typed, const char* among) {
+  const std::string privately = as_str(BillingCategory::Privat);
+  SQLite::Statement types(connection, fmt::format("SELECT name, category FROM service_types {}", among));
+  while (types.executeStep()) {
+    const auto name = value_at<std::string>(types, 0);
+    if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
+    const auto category = value_at<std::string>(types, 1);
+    return {name, category == models::service_catalog::every_category ? privately : category, true};
+  }
+  return {typed, privately};
+}
+
+// Older services get the category of their type: as private ones, the patients would be billed for them.
+void add_billing_category(SQLite::Database& connection) {
+  if (has_column(connection, "care_services", "billing_category")) return;
+  Transaction whole(connection);
+  add_missing_column(connection, "care_services", "billing_category TEXT DEFAULT 'Privat'");
+  if (has_table(connection, "service_types"))
+    for (const std::string& name : read_rows(query(connection, "SELECT DISTINCT service_type FROM care_services"),
+                                             [](const auto& row) { return value_at<std::string>(row, 0); }))
+      execute(connection, "UPDATE care_services SET billing_category = ?1 WHERE service_type = ?2",
+              find_kind(connection, name, "ORDER BY active DESC, id").billing_category, name);
+  whole.commit();
+}
 
 }  // namespace
 
@@ -35,7 +61,7 @@ Result<CareServiceDb> CareServiceDb::open(const std::filesystem::path& file) {
     billing_category TEXT DEFAULT 'Privat',
     FOREIGN KEY (patient_id) REFERENCES patients(id)
 );)");
-    add_missing_column(*store.connection_, "care_services", "billing_category TEXT DEFAULT 'Privat'");
+    add_billing_category(*store.connection_);
     store.connection_->exec(
         "CREATE INDEX IF NOT EXISTS idx_care_services_patient_date ON care_services (patient_id, service_date)");
     return store;
@@ -137,18 +163,7 @@ Result<> CareServiceDb::for_each_in_period(const std::string& from, const std::s
 }
 
 Result<Kind> kind_of(SQLite::Database& connection, const std::string& typed) {
-  return attempt([&]() -> Kind {
-    const std::string privately = as_str(BillingCategory::Privat);
-    SQLite::Statement types =
-        query(connection, "SELECT name, category FROM service_types WHERE active = 1 ORDER BY id");
-    while (types.executeStep()) {
-      const auto name = value_at<std::string>(types, 0);
-      if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
-      const auto category = value_at<std::string>(types, 1);
-      return {name, category == models::service_catalog::every_category ? privately : category, true};
-    }
-    return {typed, privately};
-  });
+  return attempt([&] { return find_kind(connection, typed, "WHERE active = 1 ORDER BY id"); });
 }
 
 Result<int> add_care_service(SQLite::Database& connection, std::int64_t patient_id, base::dates::Date service_date,

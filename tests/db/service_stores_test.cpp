@@ -201,14 +201,18 @@ TEST(OlderServiceStores, GainTheirNewerColumns) {
     CREATE TABLE care_services (id INTEGER PRIMARY KEY AUTOINCREMENT, patient_id INTEGER NOT NULL,
       service_type TEXT NOT NULL, service_date TEXT NOT NULL, duration_minutes INTEGER NOT NULL,
       performed_by TEXT NOT NULL, description TEXT, created_at TEXT NOT NULL, updated_at TEXT NOT NULL);
-    INSERT INTO care_services VALUES (1, 1, 'Baden', '2020-01-01', 5, 'Eva', '', '2020-01-01 08:00:00', '2020-01-01 08:00:00');
+    INSERT INTO care_services SELECT row_number() OVER (), 1, column1, '2020-01-01', 5, 'Eva', '', '2020-01-01 08:00:00',
+      '2020-01-01 08:00:00' FROM (VALUES ('Baden'), ('baden '), ('Alt'), ('Beratung'), ('Unbekannt'));
     CREATE TABLE service_types (id INTEGER PRIMARY KEY AUTOINCREMENT, name TEXT NOT NULL,
       description TEXT NOT NULL DEFAULT '', default_duration_minutes INTEGER NOT NULL DEFAULT 30,
       category TEXT NOT NULL DEFAULT 'SGB V', active INTEGER NOT NULL DEFAULT 1,
       created_at TEXT NOT NULL DEFAULT (datetime('now')), updated_at TEXT NOT NULL DEFAULT (datetime('now')));
-    INSERT INTO service_types (name) VALUES ('Baden');)");
+    INSERT INTO service_types (name, category, active) VALUES ('Baden', 'SGB XI', 0), ('Baden', 'SGB V', 1),
+      ('Alt', 'SGB XI', 0), ('Beratung', 'Alle', 1);)");
   for (int opening = 0; opening < 2; ++opening) {
-    EXPECT_EQ(CareServiceDb::open()->get_by_patient(1)->front().billing_category, "Privat");
+    std::string categories;
+    for (const auto& service : *CareServiceDb::open()->get_by_patient(1)) categories += service.billing_category + ";";
+    EXPECT_EQ(categories, "SGB V;SGB V;SGB XI;Privat;Privat;");
     EXPECT_EQ(ServiceCatalogDb::open()->get_all_service_types()->front().lk_code, std::nullopt);
   }
 }
