@@ -65,11 +65,13 @@ struct Identity {
   std::string description;
   std::string mark;  // empty where the record has none
   std::string name;
+  bool name_tells = false;  // also where the mark is unknown
 };
 
 Identity identity_of(const Patient& patient) {
   return {fmt::format("Patient {} {}", patient.first_name, patient.last_name), patient.sync_token.value_or(""),
-          fmt::format("{}\n{}\n{}", patient.first_name, patient.last_name, base::dates::format(patient.birth_date))};
+          fmt::format("{}\n{}\n{}", patient.first_name, patient.last_name, base::dates::format(patient.birth_date)),
+          true};
 }
 Identity identity_of(const StaffMember& member) {
   return {fmt::format("Mitarbeiter {} {}", member.first_name, member.last_name), member.sync_token.value_or(""),
@@ -99,10 +101,12 @@ class Stored {
   }
 
   std::optional<std::int64_t> claim(const Identity& record) {
-    auto& rows = record.mark.empty() ? by_name_[record.name] : by_mark_[record.mark];
+    // Every stored patient has a token, so an installation that knows the same people has others for them.
+    const bool unknown = record.name_tells && !record.mark.empty() && !by_mark_.contains(record.mark);
+    auto& rows = record.mark.empty() || unknown ? by_name_[record.name] : by_mark_[record.mark];
     const auto best = std::ranges::min_element(
         rows, {}, [&](const Row& row) { return std::pair(row.name != record.name, claimed_.contains(row.id)); });
-    if (best == rows.end()) return std::nullopt;
+    if (best == rows.end() || (unknown && claimed_.contains(best->id))) return std::nullopt;
     claimed_.insert(best->id);
     return best->id;
   }

@@ -52,8 +52,7 @@ struct Transfer : testing::Test {
     for (const auto& [name, ik, city] : {std::tuple("Kasse Nord", "1", "Kiel"), std::tuple("Kasse Süd", "1", "Ulm"),
                                          std::tuple("Beihilfe", "", "Bonn"), std::tuple("Beihilfe", "", "Jena")})
       take(db::with_store(&PayerDb::insert, models::payer::Payer{.name = name, .ik_number = ik, .city = city}));
-    take(db::with_store(&db::wound_db::WoundDb::save,
-                        models::wound::WoundRecord{.patient_id = 1, .width_cm = 4.2f, .length_cm = 125}));
+    take(take(db::wound_db::WoundDb::open()).save({.patient_id = 1, .width_cm = 4.2f, .length_cm = 125}));
     folder.database().exec(R"(
         INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, created_at,
           updated_at) SELECT id, 'Waschen, "groß"', '2024-05-02', 30, 'Uta', created_at, created_at FROM patients;
@@ -164,6 +163,10 @@ TEST_F(Transfer, WithoutATokenNameAndBirthDateDecideAndARefusalIsANote) {
   EXPECT_EQ(take(DataImporter::import_with_strategy(written(document.dump()), Skip)).report(),
             "Import abgeschlossen.\n\nNeu angelegt:\n  + Patient Eva Adler\n  + Patient Eva Neu\n"
             "\nHinweise/Fehler (1):\n  ! Patient Eva Nie: nein\n");
+  // An installation that knows the same people has other tokens for them.
+  known.sync_token = "pat-elsewhere";
+  const Json elsewhere{{"export_date", ""}, {"version", "9"}, {"patients", base::json::write(std::vector{known})}};
+  EXPECT_EQ(take(DataImporter::import_with_strategy(written(elsewhere.dump()), Overwrite)).updated.size(), 1u);
 }
 
 TEST_F(Transfer, ADocumentWithAFaultWritesNothing) {
