@@ -1,6 +1,7 @@
 #include "db/staff_db.h"
 
 #include <fmt/format.h>
+#include <sqlite3.h>
 
 #include "db/audit_db.h"
 #include "models/sync_token.h"
@@ -135,7 +136,16 @@ Result<> StaffDb::set_active(std::int64_t id, bool active) {
 }
 
 Result<int> StaffDb::remove(std::int64_t id) {
-  return attempt([&] { return execute(*connection_, "DELETE FROM staff WHERE id = ?1", id); });
+  return attempt([&] {
+    Transaction unless_needed(*connection_);
+    // The table of shifts refers to nobody, and an old roster would lose the name.
+    if (has_table(*connection_, "shifts") &&
+        query(*connection_, "SELECT 1 FROM shifts WHERE staff_id = ?1", id).executeStep())
+      throw base::Failure({"Zu diesem Mitarbeiter gibt es Schichten.", SQLITE_CONSTRAINT_FOREIGNKEY});
+    const int deleted = execute(*connection_, "DELETE FROM staff WHERE id = ?1", id);
+    unless_needed.commit();
+    return deleted;
+  });
 }
 
 Result<std::vector<StaffMember>> StaffDb::get_all() const {

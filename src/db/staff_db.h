@@ -28,7 +28,7 @@ class StaffDb {
   // its value. With the id 0 it adds an active member; somebody who was deleted meanwhile is an error.
   Result<> save_details(const StaffMember& member);
   Result<> set_active(std::int64_t id, bool active);
-  // The number of deleted rows. Somebody who has visits stays, which is an error.
+  // The number of deleted rows. Somebody who has visits or shifts stays, which is an error.
   Result<int> remove(std::int64_t id);
 
   Result<std::vector<StaffMember>> get_all() const;

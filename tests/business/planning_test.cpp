@@ -39,10 +39,12 @@ TEST_F(Planning, TheRosterNamesActiveMembersByDayAndShift) {
   assign(1, "2025-03-09", "spaet");
   take(staff.set_active(1, false));
 
-  const auto week = take(roster::load_roster_week(day("2025-03-05")));
+  const auto week = take(roster::load_roster_week(day("2025-03-05"), day("2025-03-09")));
   EXPECT_EQ(roster::heading(week), "KW 10  (3.3 – 9.3)");
   EXPECT_EQ(roster::cell_text(week, 1, roster::shifts[0]), "S. B\nÖ. ?");
   EXPECT_EQ(roster::cell_text(week, 6, roster::shifts[1]), "[ ]");
+  const auto past = take(roster::load_roster_week(day("2025-03-05"), day("2025-03-10")));
+  EXPECT_EQ(roster::cell_text(past, 6, roster::shifts[1]), "M. A") << "she was there";
   EXPECT_EQ(
       roster::generate_dienstplan_text(week),
       "Dienstplan KW 10 (3.3.–9.3)\n\nDienstag:\n  Früh (6-14): Schulz Bernd, Öz \n  Nacht (22-6): Schulz Bernd\n\n");

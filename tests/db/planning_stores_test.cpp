@@ -70,6 +70,9 @@ TEST_F(PlanningStores, AMemberWithVisitsStays) {
   plan(1, 1, "2025-03-04", "08:00", "09:00");
   EXPECT_FALSE(staff.remove(1));
   EXPECT_EQ(take(staff.remove(2)), 1);
+  take(take(ShiftDb::open()).upsert_shift(2, day("2025-03-09"), "nacht", ""));
+  EXPECT_FALSE(staff.remove(2));
+  database.exec("DELETE FROM shifts");
   EXPECT_FALSE(deployments.save({.staff_id = 2, .patient_id = 1}));
 }
 

@@ -32,7 +32,7 @@ std::vector<std::string> on_duty(const Week& week, int day, const Shift& shift, 
   for (const auto& entry : week.entries) {
     if (entry.date != date || entry.shift_type != shift.code) continue;
     const auto member = std::ranges::find(week.staff, entry.staff_id, &StaffRow::id);
-    if (member != week.staff.end()) names.push_back(name(*member));
+    if (member != week.staff.end() && (member->active || week.day(day) < week.today)) names.push_back(name(*member));
   }
   return names;
 }
@@ -48,11 +48,11 @@ date::sys_days monday_of(base::dates::Date day) {
   return date::sys_days(day) - date::days(calendar::weekday_index(day));
 }
 
-base::Result<Week> load_roster_week(base::dates::Date day) {
+base::Result<Week> load_roster_week(base::dates::Date day, base::dates::Date today) {
   return db::attempt([&] {
-    Week week{.monday = monday_of(day)};
+    Week week{.monday = monday_of(day), .today = today};
     week.entries = base::take(db::with_store(&db::shift_db::ShiftDb::get_shifts_in_range, week.day(0), week.day(6)));
-    week.staff = base::take(db::with_store(&db::staff_db::StaffDb::get_active_staff));
+    week.staff = base::take(db::with_store(&db::staff_db::StaffDb::get_rows));
     return week;
   });
 }

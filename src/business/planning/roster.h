@@ -26,7 +26,8 @@ inline constexpr std::array shifts = {Shift{"frueh", "F", "Früh", 6, 14}, Shift
 struct Week {
   date::sys_days monday;
   std::vector<db::shift_db::ShiftEntry> entries;
-  std::vector<models::staff::StaffRow> staff;  // the active ones; the entries of all others name nobody
+  std::vector<models::staff::StaffRow> staff;
+  base::dates::Date today;  // from here on, the entries of those who are not active name nobody
 
   // Monday is 0.
   base::dates::Date day(int index) const { return monday + date::days(index); }
@@ -34,7 +35,7 @@ struct Week {
 
 date::sys_days monday_of(base::dates::Date day);
 // The week that holds the day.
-base::Result<Week> load_roster_week(base::dates::Date day);
+base::Result<Week> load_roster_week(base::dates::Date day, base::dates::Date today = base::dates::today());
 
 std::string heading(const Week& week);  // "KW 10  (3.3 – 9.3)"
 // A line for each member, "M. A" for Meier, Anna; "[ ]" for nobody.

@@ -77,7 +77,8 @@ class DienstplanPage : public Page {
     heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading(*week)));
     replace_in(grid_, {week_grid(*week)});
     Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
-    for (const auto& member : week->staff) members.emplace_back(member.id, member.last_name + " " + member.first_name);
+    for (const auto& member : week->staff)
+      if (member.active) members.emplace_back(member.id, member.last_name + " " + member.first_name);
     member_.offer(members);
   }
 

@@ -115,7 +115,8 @@ class StaffPage : public Page {
     refill();
     if (removed) return fmt::print(stderr, "[Staff] Gelöscht: {} Zeile(n)\n", *removed);
     fmt::print(stderr, "[Staff] Löschfehler: {}\n", removed.error().text);
-    show_not_deleted(this, removed.error(), "Es gibt noch Einsätze des Mitarbeiters. Sie können ihn deaktivieren.");
+    show_not_deleted(this, removed.error(),
+                     "Es gibt noch Einsätze oder Schichten des Mitarbeiters. Sie können ihn deaktivieren.");
   }
 
   void show_token(const StaffRow& member) {
