@@ -14,26 +14,27 @@ std::string columns() { return "m." + base::text::join(columns_of<Medication>(),
 
 Medication row_to_medication(const SQLite::Statement& row) {
   using Text = std::optional<std::string>;
-  const auto day = [&](int column) {
-    return row.isColumnNull(column) ? std::nullopt : readable_value_at<DateTime>(row, column);
+  const auto text = [&](int column) { return value_at<Text>(row, column).value_or(""); };
+  // A day alone is its beginning: an end that was passed over would offer the medicine for ever.
+  const auto moment = [&](int column) -> std::optional<DateTime> {
+    if (row.isColumnNull(column)) return std::nullopt;
+    if (const auto day = readable_value_at<base::dates::Date>(row, column)) return date::local_days(*day);
+    return readable_value_at<DateTime>(row, column);
   };
-  const auto stamp = [&](int column) {
-    const auto stored = day(column);
-    return stored ? *stored : base::dates::now();
-  };
+  const auto stamp = [&](int column) { return moment(column).value_or(base::dates::now()); };
   return {.id = value_at<std::int64_t>(row, 0),
           .patient_id = value_at<std::int64_t>(row, 1),
           .name = value_at<std::string>(row, 2),
-          .dosage = value_at<std::string>(row, 3),
-          .timing = value_at<std::string>(row, 4),
+          .dosage = text(3),
+          .timing = text(4),
           .scheduled_time = value_at<std::optional<base::dates::Time>>(row, 5),
           .strength = value_at<Text>(row, 6),
           .route = value_at<Text>(row, 7),
           .frequency = value_at<Text>(row, 8),
           .prescriber = value_at<Text>(row, 9),
-          .start_date = day(10),
-          .end_date = day(11),
-          .notes = value_at<std::string>(row, 12),
+          .start_date = moment(10),
+          .end_date = moment(11),
+          .notes = text(12),
           .created_at = stamp(13),
           .updated_at = stamp(14)};
 }

@@ -87,7 +87,7 @@ TEST_F(MedicationPlan, EachMedicineIsAnnouncedOnceADayAndSlotEvenBesideADamagedO
   add({.patient_id = 1, .name = "ASS", .dosage = "50 mg", .timing = "1-1-1"});
   add({.patient_id = 2, .name = "beschädigt", .timing = "1"});
   add({.patient_id = 2, .name = "Insulin", .timing = "1-0-0"});
-  database.exec("UPDATE medications SET notes = NULL WHERE id = 3");
+  database.exec("UPDATE medications SET notes = x'00' WHERE id = 3");
   ReminderEngine engine;
   const auto announced = [&](const char* time, base::dates::Date day = today) {
     std::string ids;

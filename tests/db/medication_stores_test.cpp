@@ -87,9 +87,12 @@ TEST_F(MedicationStores, OlderTablesGainTheirColumns) {
   database.exec(R"(DROP TABLE medications;
     CREATE TABLE medications (id INTEGER PRIMARY KEY, patient_id INTEGER, name TEXT, dosage TEXT, timing TEXT,
       notes TEXT, created_at TEXT, updated_at TEXT);
-    INSERT INTO medications VALUES (1, 1, 'ASS', '', '', 'alt', '', '');
+    INSERT INTO medications VALUES (1, 1, 'ASS', '', '', 'alt', '', ''), (2, 1, 'Marcumar', NULL, NULL, NULL, '', '');
     ALTER TABLE prescriptions DROP COLUMN diagnosis_text;)");
-  EXPECT_EQ(take(with_store(&MedicationDb::get_by_patient, 1)).at(0).notes, "alt");
+  EXPECT_EQ(take(with_store(&MedicationDb::get_by_patient, 1)).at(1).notes, "alt");
+  database.exec("UPDATE medications SET end_date = '2024-01-31'");
+  const Medication ended = take(with_store(&MedicationDb::get_by_patient, 1)).at(0);
+  EXPECT_TRUE(ended.dosage.empty() && ended.valid_on(2024_y / 1 / 31) && !ended.valid_on(2024_y / 2 / 1));
   prescribe({.patient_id = 1, .diagnosis_text = "Gicht"});
   EXPECT_EQ(take(with_store(&PrescriptionDb::get_all)).at(0).diagnosis_text, "Gicht");
 }
