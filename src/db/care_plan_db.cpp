@@ -8,6 +8,10 @@ using base::dates::today;
 namespace db::care_plan_db {
 namespace {
 
+constexpr char select_entries[] =
+    "SELECT id, patient_id, dimension, goal, measures, responsible_staff, target_date, status, created_at, updated_at "
+    "FROM care_plan_entries ";
+
 CarePlanEntry row_to_entry(const SQLite::Statement& row) {
   return {.id = value_at<std::int64_t>(row, 0),
           .patient_id = value_at<std::int64_t>(row, 1),
@@ -91,24 +95,26 @@ Result<> CarePlanDb::save_plan(const CarePlan& plan) {
   });
 }
 
-Result<> CarePlanDb::describe_plan(std::int64_t patient_id, const std::string& situation, bool patient_involved) {
+Result<> CarePlanDb::describe_plan(CarePlan read, const std::string& situation, bool patient_involved) {
   return attempt([&] {
-    Transaction together(*connection_);
-    CarePlan plan = take(get_plan(patient_id));
-    plan.situation = situation;
-    plan.patient_involved = patient_involved;
-    take(save_plan(plan));
-    together.commit();
+    Transaction unless_changed(*connection_);
+    expect_unchanged(std::optional(take(get_plan(read.patient_id))), read);
+    read.situation = situation;
+    read.patient_involved = patient_involved;
+    take(save_plan(read));
+    unless_changed.commit();
   });
+}
+
+Result<std::optional<CarePlanEntry>> CarePlanDb::get_entry(std::int64_t id) const {
+  return attempt(
+      [&] { return read_row(query(*connection_, std::string(select_entries) + "WHERE id = ?1", id), row_to_entry); });
 }
 
 Result<std::vector<CarePlanEntry>> CarePlanDb::get_entries(std::int64_t patient_id) const {
   return attempt([&] {
-    return read_rows(query(*connection_,
-                           "SELECT id, patient_id, dimension, goal, measures, responsible_staff, target_date, status, "
-                           "created_at, updated_at FROM care_plan_entries WHERE patient_id = ?1 ORDER BY dimension, id",
-                           patient_id),
-                     row_to_entry);
+    const std::string sql = std::string(select_entries) + "WHERE patient_id = ?1 ORDER BY dimension, id";
+    return read_rows(query(*connection_, sql, patient_id), row_to_entry);
   });
 }
 
@@ -123,13 +129,16 @@ Result<std::int64_t> CarePlanDb::insert_entry(const CarePlanEntry& entry) {
   });
 }
 
-Result<int> CarePlanDb::update_entry(const CarePlanEntry& entry) {
+Result<> CarePlanDb::update_entry(const CarePlanEntry& entry, const CarePlanEntry& read) {
   return attempt([&] {
-    return execute(*connection_,
-                   "UPDATE care_plan_entries SET dimension = ?1, goal = ?2, measures = ?3, responsible_staff = ?4, "
-                   "target_date = ?5, status = ?6, updated_at = datetime('now') WHERE id = ?7",
-                   entry.dimension, entry.goal, entry.measures, entry.responsible_staff, entry.target_date,
-                   entry.status, entry.id);
+    Transaction unless_changed(*connection_);
+    expect_unchanged(take(get_entry(entry.id)), read);
+    execute(*connection_,
+            "UPDATE care_plan_entries SET dimension = ?1, goal = ?2, measures = ?3, responsible_staff = ?4, "
+            "target_date = ?5, status = ?6, updated_at = datetime('now') WHERE id = ?7",
+            entry.dimension, entry.goal, entry.measures, entry.responsible_staff, entry.target_date, entry.status,
+            entry.id);
+    unless_changed.commit();
   });
 }
 

@@ -23,14 +23,16 @@ class CarePlanDb {
   // A patient without a stored plan has the default one.
   Result<CarePlan> get_plan(std::int64_t patient_id) const;
   Result<> save_plan(const CarePlan& plan);
-  // Changes these two and keeps the dates as they are stored at that moment.
-  Result<> describe_plan(std::int64_t patient_id, const std::string& situation, bool patient_involved);
+  // Changes these two in the plan that was `read`, unless somebody else has changed it.
+  Result<> describe_plan(CarePlan read, const std::string& situation, bool patient_involved);
 
+  Result<std::optional<CarePlanEntry>> get_entry(std::int64_t id) const;
   // By the code of the area, then oldest first.
   Result<std::vector<CarePlanEntry>> get_entries(std::int64_t patient_id) const;
   Result<std::int64_t> insert_entry(const CarePlanEntry& entry);
+  // Replaces the one that was `read`, unless somebody else has changed it.
+  Result<> update_entry(const CarePlanEntry& entry, const CarePlanEntry& read);
   // The number of rows written: 0 when the entry was deleted meanwhile.
-  Result<int> update_entry(const CarePlanEntry& entry);
   Result<int> set_entry_status(std::int64_t id, CarePlanEntryStatus status);
   Result<> delete_entry(std::int64_t id);
 

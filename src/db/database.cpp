@@ -58,8 +58,8 @@ void add_missing_column(SQLite::Database& connection, const std::string& table, 
   }
 }
 
-void use_write_ahead_log(SQLite::Database& connection) { connection.tryExec("PRAGMA journal_mode = WAL"); }
 std::string trimmed(const std::string& column) { return "trim(" + column + ", char(9, 10, 13, 32, 160, 8239))"; }
+
 void use_write_ahead_log(SQLite::Database& connection) { connection.tryExec("PRAGMA journal_mode = WAL"); }
 
 int column_named(const SQLite::Statement& rows, const char* name) {
@@ -67,7 +67,6 @@ int column_named(const SQLite::Statement& rows, const char* name) {
     if (sqlite3_stricmp(rows.getColumnName(column), name) == 0) return column;
   throw base::Failure({fmt::format("Spalte {} fehlt", name), SQLITE_ERROR});
 }
-
 
 std::string insert_into(const std::string& table, const std::vector<std::string>& columns) {
   return fmt::format("INSERT INTO {} ({}) VALUES (:{})", table, base::text::join(columns, ", "),

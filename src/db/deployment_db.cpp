@@ -35,8 +35,23 @@ std::string select_where(const char* condition) {
                      condition);
 }
 
-void expect_visit(bool found, std::int64_t id) {
-  if (!found) throw base::Failure({fmt::format("Einsatz mit ID {} nicht gefunden", id)});
+constexpr char select_rows[] = R"(SELECT d.id AS id, patient_id,
+    p.first_name || ' ' || p.last_name AS patient_name, staff_id,
+    ifnull(s.first_name || ' ' || s.last_name, 'Nicht zugewiesen') AS staff_name, service_date, start_time, end_time,
+    ifnull(d.notes, '') AS notes, ifnull(CAST(travel_time_minutes AS INTEGER), 0) AS travel_time_minutes,
+    ifnull(CAST(break_time_minutes AS INTEGER), 0) AS break_time_minutes, d.status AS status
+    FROM deployments d JOIN patients p ON p.id = d.patient_id LEFT JOIN staff s ON s.id = d.staff_id )";
+
+void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
+  SQLite::Statement stored =
+      query(connection,
+            "SELECT patient_id IS ?2 AND staff_id IS ?3 AND service_date IS ?4 AND start_time IS "
+            "?5 AND end_time IS ?6 FROM deployments WHERE id = ?1",
+            seen.id, seen.patient_id, seen.staff_id, seen.service_date, seen.start_time, seen.end_time);
+  if (!stored.executeStep()) throw base::Failure({"Dieser Einsatz wurde inzwischen gelöscht."});
+  if (!value_at<bool>(stored, 0))
+    throw base::Failure(
+        {"Dieser Einsatz wurde inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."});
 }
 
 // Only a file that was written without foreign keys has such visits. Leaping from patient to patient in the index finds
@@ -69,52 +84,53 @@ Result<int> DeploymentDb::insert(const Deployment& deployment) {
   });
 }
 
-Result<> DeploymentDb::save(const Deployment& deployment) {
+Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& read) {
   return attempt([&] {
+    Transaction unless_changed(*connection_);
+    if (deployment.id != 0) expect_unchanged(take(row_of(deployment.id)), read);
     Deployment stamped = deployment;
     stamped.created_at = stamped.updated_at = base::dates::now();
     const std::string change = update_by_id("deployments", columns_of<Deployment>({"id", "created_at", "status"}));
-    expect_visit(stamped.id == 0 ? take(insert(stamped)) : execute_with(*connection_, change, stamped), stamped.id);
+    stamped.id == 0 ? take(insert(stamped)) : execute_with(*connection_, change, stamped);
+    unless_changed.commit();
   });
 }
 
-Result<> DeploymentDb::set_status(std::int64_t id, const std::string& status) {
-  return attempt(
-      [&] { expect_visit(execute(*connection_, "UPDATE deployments SET status = ?1 WHERE id = ?2", status, id), id); });
-}
-
-Result<> DeploymentDb::move_to_date(std::int64_t id, const std::string& day) {
+template <class... Values>
+Result<> DeploymentDb::change(const DeploymentRow& seen, const std::string& sql, const Values&... values) {
   return attempt([&] {
-    expect_visit(
-        execute(*connection_, "UPDATE deployments SET service_date = ?1, updated_at = datetime('now') WHERE id = ?2",
-                day, id),
-        id);
+    Transaction as_seen(*connection_);
+    expect_as_seen(*connection_, seen);
+    execute(*connection_, sql, seen.id, values...);
+    as_seen.commit();
   });
 }
 
-Result<> DeploymentDb::swap_times(std::int64_t one, std::int64_t other) {
+Result<> DeploymentDb::set_status(const DeploymentRow& seen, const std::string& status) {
+  return change(seen, "UPDATE deployments SET status = ?2 WHERE id = ?1", status);
+}
+
+Result<> DeploymentDb::move_to_date(const DeploymentRow& seen, const std::string& day) {
+  return change(seen, "UPDATE deployments SET service_date = ?2, updated_at = datetime('now') WHERE id = ?1", day);
+}
+
+Result<> DeploymentDb::swap_times(const DeploymentRow& one, const DeploymentRow& other) {
   return attempt([&] {
-    using Times = std::pair<std::string, std::string>;
-    const auto times_of = [&](std::int64_t id) {
-      SQLite::Statement row = query(*connection_, "SELECT start_time, end_time FROM deployments WHERE id = ?1", id);
-      expect_visit(row.executeStep(), id);
-      return Times(value_at<std::string>(row, 0), value_at<std::string>(row, 1));
-    };
-    const auto give = [&](std::int64_t id, const Times& times) {
+    const auto give = [&](const DeploymentRow& visit, const DeploymentRow& times) {
       execute(*connection_,
               "UPDATE deployments SET start_time = ?1, end_time = ?2, updated_at = datetime('now') WHERE id = ?3",
-              times.first, times.second, id);
+              times.start_time, times.end_time, visit.id);
     };
     Transaction both(*connection_);
-    const Times of_one = times_of(one);
-    give(one, times_of(other));
-    give(other, of_one);
+    for (const DeploymentRow& visit : {one, other}) expect_as_seen(*connection_, visit);
+    give(one, other);
+    give(other, one);
     both.commit();
   });
 }
 
-Result<> DeploymentDb::remove(std::int64_t id) {
-  return attempt([&] { execute(*connection_, "DELETE FROM deployments WHERE id = ?1", id); });
+Result<> DeploymentDb::remove(const DeploymentRow& seen) {
+  return change(seen, "DELETE FROM deployments WHERE id = ?1");
 }
 
 Result<std::vector<Deployment>> DeploymentDb::get_all() const {
@@ -171,25 +187,27 @@ Result<Overview> DeploymentDb::overview(const Filter& filter) const {
   });
 }
 
+Result<std::optional<DeploymentRow>> DeploymentDb::row_of(std::int64_t id) const {
+  return attempt(
+      [&] { return read_first<DeploymentRow>(query(*connection_, std::string(select_rows) + "WHERE d.id = ?1", id)); });
+}
+
 Result<std::vector<DeploymentRow>> DeploymentDb::rows_of(const std::string& day, const Filter& filter) const {
   return attempt([&] {
-    return read_all<DeploymentRow>(query(*connection_, R"(SELECT d.id AS id, patient_id,
-        p.first_name || ' ' || p.last_name AS patient_name, staff_id,
-        ifnull(s.first_name || ' ' || s.last_name, 'Nicht zugewiesen') AS staff_name, service_date, start_time, end_time,
-        ifnull(d.notes, '') AS notes, ifnull(CAST(travel_time_minutes AS INTEGER), 0) AS travel_time_minutes,
-        ifnull(CAST(break_time_minutes AS INTEGER), 0) AS break_time_minutes, d.status AS status
-        FROM deployments d JOIN patients p ON p.id = d.patient_id LEFT JOIN staff s ON s.id = d.staff_id
-        WHERE service_date = ?1 AND (?2 IS NULL OR s.first_name || ' ' || s.last_name = ?2)
-        ORDER BY start_time, d.id)",
-                                         day, filter.staff_name));
+    return read_all<DeploymentRow>(
+        query(*connection_,
+              std::string(select_rows) +
+                  "WHERE service_date = ?1 AND (?2 IS NULL OR s.first_name || ' ' || s.last_name = ?2) "
+                  "ORDER BY start_time, d.id",
+              day, filter.staff_name));
   });
 }
 
-Result<> mark_deployment_done(SQLite::Database& connection, std::int64_t id) {
+Result<> mark_deployment_done(SQLite::Database& connection, const DeploymentRow& seen) {
   return attempt([&] {
-    expect_visit(execute(connection, "UPDATE deployments SET status = ?1, updated_at = datetime('now') WHERE id = ?2",
-                         models::deployment::done, id),
-                 id);
+    expect_as_seen(connection, seen);
+    execute(connection, "UPDATE deployments SET status = ?1, updated_at = datetime('now') WHERE id = ?2",
+            models::deployment::done, seen.id);
   });
 }
 

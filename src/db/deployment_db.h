@@ -40,12 +40,14 @@ class DeploymentDb {
   Result<int> insert(const Deployment& deployment);
 
   // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written.
-  // `save` plans a new visit when the id is 0; an older one keeps its stored status.
-  Result<> save(const Deployment& deployment);
-  Result<> set_status(std::int64_t id, const std::string& status);
-  Result<> move_to_date(std::int64_t id, const std::string& day);
-  Result<> swap_times(std::int64_t one, std::int64_t other);  // the days stay
-  Result<> remove(std::int64_t id);                           // what is already gone is no error
+  // `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody else has
+  // changed it, and keeps its status.
+  Result<> save(const Deployment& deployment, const DeploymentRow& read = {});
+  // These are decided at a look, so they refuse a visit that has another patient, member, day or time than was `seen`.
+  Result<> set_status(const DeploymentRow& seen, const std::string& status);
+  Result<> move_to_date(const DeploymentRow& seen, const std::string& day);
+  Result<> swap_times(const DeploymentRow& one, const DeploymentRow& other);  // the days stay
+  Result<> remove(const DeploymentRow& seen);
 
   Result<std::vector<Deployment>> get_all() const;
   Result<std::vector<Deployment>> get_for_date(base::dates::Date day) const;
@@ -55,15 +57,19 @@ class DeploymentDb {
 
   // The planning list, which leaves out the visits of a patient who is gone.
   Result<Overview> overview(const Filter& filter) const;
+  Result<std::optional<DeploymentRow>> row_of(std::int64_t id) const;
   Result<std::vector<DeploymentRow>> rows_of(const std::string& day, const Filter& filter) const;
 
  private:
   explicit DeploymentDb(Connection connection) : connection_(std::move(connection)) {}
 
+  template <class... Values>
+  Result<> change(const DeploymentRow& seen, const std::string& sql, const Values&... values);
+
   Connection connection_;
 };
 
-// For the transaction that stores a visit's confirmation.
-Result<> mark_deployment_done(SQLite::Database& connection, std::int64_t id);
+// For the transaction that stores a visit's confirmation; it refuses like the changes above.
+Result<> mark_deployment_done(SQLite::Database& connection, const DeploymentRow& seen);
 
 }  // namespace db::deployment_db

@@ -12,6 +12,10 @@ using base::dates::DateTime;
 
 std::string columns() { return "m." + base::text::join(columns_of<Medication>(), ", m."); }
 
+std::string select_where(const std::string& condition) {
+  return "SELECT " + columns() + " FROM medications m WHERE " + condition;
+}
+
 Medication row_to_medication(const SQLite::Statement& row) {
   using Text = std::optional<std::string>;
   const auto text = [&](int column) { return value_at<Text>(row, column).value_or(""); };
@@ -78,12 +82,14 @@ Result<std::int64_t> MedicationDb::insert(Medication medication) {
   });
 }
 
-Result<int> MedicationDb::update(Medication medication) {
+Result<> MedicationDb::update(Medication medication, const Medication& read) {
   return attempt([&] {
+    Transaction unless_changed(*connection_);
+    expect_unchanged(take(get_by_id(medication.id)), read);
     medication.updated_at = base::dates::now();
-    return execute_with(*connection_,
-                        update_by_id("medications", columns_of<Medication>({"id", "patient_id", "created_at"})),
-                        medication);
+    execute_with(*connection_, update_by_id("medications", columns_of<Medication>({"id", "patient_id", "created_at"})),
+                 medication);
+    unless_changed.commit();
   });
 }
 
@@ -96,10 +102,13 @@ Result<int> MedicationDb::remove(std::int64_t id) {
   return removed;
 }
 
+Result<std::optional<Medication>> MedicationDb::get_by_id(std::int64_t id) const {
+  return attempt([&] { return read_row(query(*connection_, select_where("id = ?1"), id), row_to_medication); });
+}
+
 Result<std::vector<Medication>> MedicationDb::get_by_patient(std::int64_t patient_id) const {
   return attempt([&] {
-    const std::string sql = "SELECT " + columns() +
-                            " FROM medications m WHERE patient_id = ?1 ORDER BY COALESCE(scheduled_time, timing), name";
+    const std::string sql = select_where("patient_id = ?1 ORDER BY COALESCE(scheduled_time, timing), name");
     return read_rows(query(*connection_, sql, patient_id), row_to_medication);
   });
 }

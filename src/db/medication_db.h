@@ -20,11 +20,12 @@ class MedicationDb {
 
   // The new id. The store stamps the times itself.
   Result<std::int64_t> insert(Medication medication);
-  // The number of rows changed. A medicine never moves to another patient.
-  Result<int> update(Medication medication);
+  // Replaces the one that was `read`, unless somebody else has changed it. A medicine never moves to another patient.
+  Result<> update(Medication medication, const Medication& read);
   // Refused, in words for a person, once the medicine has been given: its records are the proof.
   Result<int> remove(std::int64_t id);
 
+  Result<std::optional<Medication>> get_by_id(std::int64_t id) const;
   // In the order of the day.
   Result<std::vector<Medication>> get_by_patient(std::int64_t patient_id) const;
   // All plans, by the patients' last names. A row that cannot be read must not hide the others: the walk goes on, and

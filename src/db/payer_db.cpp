@@ -43,6 +43,10 @@ const std::string select_payers =
     agreement_terms, typeof(active) <> 'integer' OR active = 1 AS active, created_at, updated_at
     FROM payers )";
 
+int write(SQLite::Database& connection, const Payer& payer) {
+  return execute_with(connection, update_by_id("payers", columns_of<Payer>({"id", "created_at"})), payer);
+}
+
 }  // namespace
 
 Result<PayerDb> PayerDb::open(const std::filesystem::path& file) {
@@ -58,6 +62,10 @@ Result<std::vector<Payer>> PayerDb::get_all() const {
   return attempt([&] { return read_all<Payer>(query(*connection_, select_payers + "ORDER BY name, id")); });
 }
 
+Result<std::optional<Payer>> PayerDb::get_by_id(std::int64_t id) const {
+  return attempt([&] { return read_first<Payer>(query(*connection_, select_payers + "WHERE id = ?1", id)); });
+}
+
 Result<std::int64_t> PayerDb::insert(const Payer& payer) {
   return attempt([&] {
     execute_with(*connection_, insert_into("payers", columns_of<Payer>({"id"})), payer);
@@ -69,15 +77,21 @@ Result<std::int64_t> PayerDb::insert(const Payer& payer) {
 
 Result<int> PayerDb::update(const Payer& payer) {
   return attempt([&] {
-    const int changed =
-        execute_with(*connection_, update_by_id("payers", columns_of<Payer>({"id", "created_at"})), payer);
+    const int changed = write(*connection_, payer);
     log_audit("update", "payer", payer.id, "user", {}, payer.name);
     return changed;
   });
 }
 
-Result<int> PayerDb::save(const Payer& payer) {
-  return payer.id == 0 ? insert(payer).map([](std::int64_t) { return 1; }) : update(payer);
+Result<> PayerDb::save(const Payer& payer, const Payer& read) {
+  if (payer.id == 0) return insert(payer).map([](std::int64_t) {});
+  return attempt([&] {
+    Transaction unless_changed(*connection_);
+    expect_unchanged(take(get_by_id(payer.id)), read);
+    write(*connection_, payer);
+    unless_changed.commit();
+    log_audit("update", "payer", payer.id, "user", {}, payer.name);
+  });
 }
 
 Result<int> PayerDb::remove(std::int64_t id) {

@@ -19,12 +19,15 @@ class PayerDb {
   // By name, byte for byte.
   Result<std::vector<Payer>> get_all() const;
 
+  Result<std::optional<Payer>> get_by_id(std::int64_t id) const;
+
   // The id of the new row.
   Result<std::int64_t> insert(const Payer& payer);
   // The number of rows written or deleted: 0 for a payer who is gone. An update never touches `created_at`, and a
   // deleted payer's keys go with it.
   Result<int> update(const Payer& payer);
-  Result<int> save(const Payer& payer);  // inserts when the id is 0
+  // Inserts when the id is 0. Else it replaces the one that was `read`, unless somebody else has changed it.
+  Result<> save(const Payer& payer, const Payer& read = {});
   Result<int> remove(std::int64_t id);
 
  private:

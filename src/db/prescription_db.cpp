@@ -84,12 +84,15 @@ Result<std::int64_t> PrescriptionDb::insert(Prescription prescription) {
   });
 }
 
-Result<int> PrescriptionDb::update(Prescription prescription) {
+Result<> PrescriptionDb::update(Prescription prescription, const Prescription& read) {
   return attempt([&] {
+    Transaction unless_changed(*connection_);
+    expect_unchanged(take(get_by_id(prescription.id)), read);
     prescription.updated_at = base::dates::now();
-    return execute_with(*connection_,
-                        update_by_id("prescriptions", columns_of<Prescription>({"id", "patient_id", "created_at"})),
-                        prescription);
+    execute_with(*connection_,
+                 update_by_id("prescriptions", columns_of<Prescription>({"id", "patient_id", "created_at"})),
+                 prescription);
+    unless_changed.commit();
   });
 }
 

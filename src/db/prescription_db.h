@@ -21,8 +21,8 @@ class PrescriptionDb {
 
   // The new id. The store stamps the times itself.
   Result<std::int64_t> insert(Prescription prescription);
-  // The number of rows changed. A prescription never moves to another patient.
-  Result<int> update(Prescription prescription);
+  // Replaces the one that was `read`, unless somebody else has changed it. It never moves to another patient.
+  Result<> update(Prescription prescription, const Prescription& read);
   Result<int> remove(std::int64_t id);
   // Counts units up or down, between none and all approved, and tells whether all are used now. An active prescription
   // becomes used up and back; a cancelled or expired one stays so.

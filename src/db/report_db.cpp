@@ -44,17 +44,24 @@ CREATE TABLE IF NOT EXISTS generated_reports (
   });
 }
 
-Result<int> ReportDb::save(const CareReport& report) {
+Result<> ReportDb::save(const CareReport& report, const CareReport& read) {
   return attempt([&] {
+    Transaction unless_changed(*connection_);
+    if (report.id != 0) expect_unchanged(take(get_by_id(report.id)), read);
     const auto columns = columns_of<CareReport>({"id"});
-    return execute_with(*connection_,
-                        report.id == 0 ? insert_into("care_reports", columns) : update_by_id("care_reports", columns),
-                        report);
+    execute_with(*connection_,
+                 report.id == 0 ? insert_into("care_reports", columns) : update_by_id("care_reports", columns), report);
+    unless_changed.commit();
   });
 }
 
 Result<> ReportDb::remove(std::int32_t id) {
   return attempt([&] { execute(*connection_, "DELETE FROM care_reports WHERE id = ?1", id); });
+}
+
+Result<std::optional<CareReport>> ReportDb::get_by_id(std::int64_t id) const {
+  return attempt(
+      [&] { return read_first<CareReport>(query(*connection_, "SELECT * FROM care_reports WHERE id = ?1", id)); });
 }
 
 Result<std::vector<CareReport>> ReportDb::get_all() const {

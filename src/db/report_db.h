@@ -18,9 +18,10 @@ class ReportDb {
  public:
   static Result<ReportDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // Inserts when the id is 0. The number of rows written: 0 when the report was deleted meanwhile.
-  Result<int> save(const CareReport& report);
+  // Inserts when the id is 0. Else it replaces the one that was `read`, unless somebody else has changed it.
+  Result<> save(const CareReport& report, const CareReport& read = {});
   Result<> remove(std::int32_t id);
+  Result<std::optional<CareReport>> get_by_id(std::int64_t id) const;
   Result<std::vector<CareReport>> get_all() const;
   Result<std::vector<CareReport>> get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const;
 

@@ -22,6 +22,11 @@ auto read_rows(SQLite::Statement rows, Read read) {
   return records;
 }
 
+template <class Read>
+auto read_row(SQLite::Statement row, Read read) {
+  return row.executeStep() ? std::optional(read(row)) : std::nullopt;
+}
+
 inline std::vector<std::int64_t> read_ids(SQLite::Statement rows) {
   return read_rows(std::move(rows), [](const SQLite::Statement& row) { return value_at<std::int64_t>(row, 0); });
 }

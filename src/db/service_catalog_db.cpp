@@ -101,25 +101,23 @@ Result<std::int64_t> ServiceCatalogDb::insert_service_type(const ServiceType& ty
   });
 }
 
-Result<int> ServiceCatalogDb::update_service_type(const ServiceType& type) {
+Result<> ServiceCatalogDb::update_service_type(const ServiceType& type, const ServiceType& read) {
   return attempt([&] {
     const auto held = take(restore_lock::keep_restores_out());
     Transaction whole(*connection_);
     const auto before = take(get_service_type_by_id(type.id));
-    if (!before) return 0;
+    expect_unchanged(before, read);
     if (!before->active || !same_name(before->name, type.name)) expect_free_name(type);
     if (before->name != type.name && prices_its_name(*before))
       execute(*connection_,
               fmt::format("UPDATE care_services SET service_type = ?1, updated_at = ?2 WHERE {}", unbilled_of_name),
               type.name, base::dates::now(), before->name);
-    const int changed =
-        execute_with(*connection_,
-                     "UPDATE service_types SET name = :name, description = :description, "
-                     "default_duration_minutes = :default_duration_minutes, category = :category, "
-                     "lk_code = :lk_code, active = :active, updated_at = datetime('now') WHERE id = :id",
-                     type);
+    execute_with(*connection_,
+                 "UPDATE service_types SET name = :name, description = :description, "
+                 "default_duration_minutes = :default_duration_minutes, category = :category, "
+                 "lk_code = :lk_code, active = :active, updated_at = datetime('now') WHERE id = :id",
+                 type);
     whole.commit();
-    return changed;
   });
 }
 

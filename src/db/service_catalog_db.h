@@ -29,10 +29,11 @@ class ServiceCatalogDb {
 
   // The id of the new row. No type becomes active under the name of another active one, capitals aside.
   Result<std::int64_t> insert_service_type(const ServiceType& type);
-  // The number of rows changed or deleted. A renamed type takes along the services that it prices and that stand on no
-  // invoice yet, which may take a while; while there are any, it cannot be deleted. A deleted one takes its prices with
-  // it.
-  Result<int> update_service_type(const ServiceType& type);
+  // Replaces the one that was `read`, unless somebody else has changed it. A renamed type takes along the services that it
+  // prices and that stand on no invoice yet, which may take a while.
+  Result<> update_service_type(const ServiceType& type, const ServiceType& read);
+  // The number of rows deleted. A type takes its prices with it, and stays while it prices services that stand on no
+  // invoice yet.
   Result<int> delete_service_type(std::int64_t id);
 
   // Newest first.

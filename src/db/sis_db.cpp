@@ -51,8 +51,10 @@ CREATE INDEX IF NOT EXISTS idx_sis_records_patient ON sis_records(patient_id, as
   });
 }
 
-Result<int> SISDb::save(const SISRecord& record) {
+Result<> SISDb::save(const SISRecord& record, const SISRecord& read) {
   return attempt([&] {
+    Transaction unless_changed(*connection_);
+    if (record.id != 0) expect_unchanged(take(get_by_id(record.id)), read);
     SQLite::Statement statement(
         *connection_, record.id == 0 ? insert_into("sis_records", columns_of<SISRecord>({"id"}))
                                      : update_by_id("sis_records", columns_of<SISRecord>({"id", "created_at"})));
@@ -64,12 +66,18 @@ Result<int> SISDb::save(const SISRecord& record) {
       else
         db::bind(statement, place, record.*field.member);
     });
-    return statement.exec();
+    statement.exec();
+    unless_changed.commit();
   });
 }
 
 Result<> SISDb::remove(std::int64_t id) {
   return attempt([&] { execute(*connection_, "DELETE FROM sis_records WHERE id = ?1", id); });
+}
+
+Result<std::optional<SISRecord>> SISDb::get_by_id(std::int64_t id) const {
+  return attempt(
+      [&] { return read_row(query(*connection_, "SELECT * FROM sis_records WHERE id = ?1", id), row_to_record); });
 }
 
 Result<std::vector<SISRecord>> SISDb::get_by_patient(std::int64_t patient_id) const {

@@ -18,11 +18,12 @@ class SISDb {
  public:
   static Result<SISDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // Inserts when the id is 0; an update leaves `created_at` alone. The number of rows written: 0 when the assessment
-  // was deleted meanwhile.
-  Result<int> save(const SISRecord& record);
+  // Inserts when the id is 0. Else it replaces the one that was `read`, unless somebody else has changed it, and leaves
+  // `created_at` alone.
+  Result<> save(const SISRecord& record, const SISRecord& read = {});
   Result<> remove(std::int64_t id);
 
+  Result<std::optional<SISRecord>> get_by_id(std::int64_t id) const;
   Result<std::vector<SISRecord>> get_by_patient(std::int64_t patient_id) const;
   Result<std::vector<SISRecord>> get_latest_references_for_patient(std::int64_t patient_id, std::int64_t limit) const;
   Result<std::vector<SISRecord>> get_all() const;

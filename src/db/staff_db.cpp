@@ -114,16 +114,21 @@ Result<int> StaffDb::update(const StaffMember& member) {
   });
 }
 
-Result<> StaffDb::save_details(const StaffMember& member) {
+Result<> StaffDb::save_details(const StaffMember& member, const StaffMember& read) {
   return attempt([&] {
     std::vector<std::string> columns = {"first_name",    "last_name", "role",    "phone", "email",
                                         "qualification", "ik_number", "address", "notes", "updated_at"};
     StaffMember stamped = member;
     stamped.created_at = stamped.updated_at = as_stored(base::dates::now());
-    if (member.id != 0)
-      return expect_member(write_member(*connection_, update_by_id("staff", columns), stamped), member.id);
-    columns.emplace_back("created_at");
-    insert_with_token(columns, stamped);
+    if (member.id == 0) {
+      columns.emplace_back("created_at");
+      insert_with_token(columns, stamped);
+      return;
+    }
+    Transaction unless_changed(*connection_);
+    expect_unchanged(take(get_by_id(member.id)), read);
+    write_member(*connection_, update_by_id("staff", columns), stamped);
+    unless_changed.commit();
   });
 }
 

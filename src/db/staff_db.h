@@ -25,8 +25,9 @@ class StaffDb {
   Result<int> update(const StaffMember& member);
 
   // What the office types in: names, role, phone, e-mail, qualification, IK number, address and notes. All else keeps
-  // its value. With the id 0 it adds an active member; somebody who was deleted meanwhile is an error.
-  Result<> save_details(const StaffMember& member);
+  // its value. With the id 0 it adds an active member, else it changes the one that was `read`, unless somebody else
+  // has.
+  Result<> save_details(const StaffMember& member, const StaffMember& read = {});
   Result<> set_active(std::int64_t id, bool active);
   // The number of deleted rows. Somebody who has visits or shifts stays, which is an error.
   Result<int> remove(std::int64_t id);

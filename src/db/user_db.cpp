@@ -1,5 +1,6 @@
 #include "db/user_db.h"
 
+#include "base/text.h"
 #include "models/sync_token.h"
 
 namespace db::user_db {
@@ -56,6 +57,13 @@ void expect_administrator(SQLite::Database& connection) {
   throw base::Failure(
       {"Das ist das letzte aktive Konto mit Administratorrechten. Es muss aktiv bleiben und diese Rolle "
        "behalten, bis ein anderes sie hat."});
+}
+
+void expect_new_name(SQLite::Database& connection, const std::string& display_name) {
+  SQLite::Statement names(connection, "SELECT display_name FROM users");
+  while (names.executeStep())
+    if (base::text::same_letters(base::text::trim(value_at<std::string>(names, 0)), base::text::trim(display_name)))
+      throw base::Failure({"Diesen Anzeigenamen hat schon ein anderes Konto."});
 }
 
 }  // namespace
@@ -119,6 +127,7 @@ Result<std::int64_t> UserDb::create_user(const std::string& username, const std:
                                          const std::optional<std::string>& sync_token) {
   return attempt([&] {
     Transaction with_roles(*connection_);
+    expect_new_name(*connection_, display_name);
     execute(*connection_,
             "INSERT INTO users (username, display_name, password_hash, password_salt, sync_enabled, sync_token) "
             "VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
@@ -130,15 +139,20 @@ Result<std::int64_t> UserDb::create_user(const std::string& username, const std:
   });
 }
 
-Result<> UserDb::update_user(std::int64_t id, const std::string& username, const std::string& display_name,
-                             bool is_active, const std::vector<std::int64_t>& role_ids, bool sync_enabled) {
+Result<> UserDb::update_user(const User& read, const std::string& username, const std::string& display_name,
+                             bool is_active, const std::vector<std::int64_t>& role_ids, bool sync_enabled,
+                             const std::optional<std::string>& new_hash, const std::optional<std::string>& new_salt) {
   return attempt([&] {
     Transaction with_roles(*connection_);
+    const std::int64_t id = read.id;
+    expect_unchanged(take(get_user_by_id(id)), read);
+    if (display_name != read.display_name) expect_new_name(*connection_, display_name);
     const bool administered = has_administrator(*connection_);
     execute(*connection_,
             "UPDATE users SET username = ?1, display_name = ?2, is_active = ?3, sync_enabled = ?4, "
-            "updated_at = datetime('now') WHERE id = ?5",
-            username, display_name, is_active, sync_enabled, id);
+            "password_hash = ifnull(?5, password_hash), password_salt = ifnull(?6, password_salt), "
+            "updated_at = datetime('now') WHERE id = ?7",
+            username, display_name, is_active, sync_enabled, new_hash, new_salt, id);
     execute(*connection_, "DELETE FROM user_roles WHERE user_id = ?1", id);
     for (const std::int64_t role_id : role_ids)
       execute(*connection_, "INSERT INTO user_roles (user_id, role_id) VALUES (?1, ?2)", id, role_id);

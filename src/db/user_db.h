@@ -24,14 +24,18 @@ class UserDb {
   // once anybody has one: a deleted account would let in whoever clicks on it.
   Result<> seed_default_users();
 
+  // Lists and documents name people by their display name alone, so a new one must not be another account's.
   Result<std::int64_t> create_user(const std::string& username, const std::string& display_name,
                                    const std::optional<std::string>& password_hash,
                                    const std::optional<std::string>& password_salt,
                                    const std::vector<std::int64_t>& role_ids, bool sync_enabled,
                                    const std::optional<std::string>& sync_token);
-  // Refuses to leave the installation without an active administrator.
-  Result<> update_user(std::int64_t id, const std::string& username, const std::string& display_name, bool is_active,
-                       const std::vector<std::int64_t>& role_ids, bool sync_enabled);
+  // Changes the account that was `read`, unless somebody else has. Refuses to leave the installation without an active
+  // administrator.
+  Result<> update_user(const User& read, const std::string& username, const std::string& display_name, bool is_active,
+                       const std::vector<std::int64_t>& role_ids, bool sync_enabled,
+                       const std::optional<std::string>& new_hash = {},
+                       const std::optional<std::string>& new_salt = {});
   Result<> delete_user(std::int64_t id);
 
   Result<> set_password(std::int64_t id, const std::string& hash, const std::string& salt);

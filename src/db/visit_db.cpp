@@ -27,12 +27,16 @@ CREATE INDEX IF NOT EXISTS idx_visit_confirmations_deployment ON visit_confirmat
 CREATE INDEX IF NOT EXISTS idx_visit_confirmations_patient ON visit_confirmations(patient_id);
 CREATE INDEX IF NOT EXISTS idx_visit_confirmations_date ON visit_confirmations(visit_date);)";
 
-void write(SQLite::Database& connection, VisitConfirmation visit) {
+std::optional<VisitConfirmation> find(SQLite::Database& connection, std::optional<std::int64_t> deployment_id) {
+  return read_first<VisitConfirmation>(
+      query(connection, "SELECT * FROM visit_confirmations WHERE deployment_id = ?1", deployment_id));
+}
+
+void write(SQLite::Database& connection, VisitConfirmation visit, const std::optional<VisitConfirmation>& read) {
   const auto columns = columns_of<VisitConfirmation>({"id", "created_at"});
-  const auto earlier = read_first<VisitConfirmation>(
-      query(connection, "SELECT * FROM visit_confirmations WHERE deployment_id = ?1", visit.deployment_id));
-  if (earlier) visit.id = earlier->id;
-  execute_with(connection, earlier ? update_by_id(table, columns) : insert_into(table, columns), visit);
+  if (find(connection, visit.deployment_id) != read) throw base::Failure({changed_meanwhile});
+  if (read) visit.id = read->id;
+  execute_with(connection, read ? update_by_id(table, columns) : insert_into(table, columns), visit);
 }
 
 }  // namespace
@@ -46,14 +50,24 @@ Result<VisitDb> VisitDb::open(const std::filesystem::path& file) {
   });
 }
 
-Result<> VisitDb::confirm(const VisitConfirmation& visit) {
+Result<> VisitDb::confirm(const VisitConfirmation& visit, const std::optional<VisitConfirmation>& read) {
   return attempt([&] {
     Transaction both(*connection_);
-    write(*connection_, visit);
-    if (visit.deployment_id) take(deployment_db::mark_deployment_done(*connection_, *visit.deployment_id));
+    write(*connection_, visit, read);
+    if (visit.deployment_id)
+      take(deployment_db::mark_deployment_done(*connection_, {.id = *visit.deployment_id,
+                                                              .patient_id = visit.patient_id,
+                                                              .staff_id = visit.staff_id,
+                                                              .service_date = visit.visit_date,
+                                                              .start_time = visit.start_time,
+                                                              .end_time = visit.end_time}));
     both.commit();
     fmt::print(stderr, "[VISIT] Besuch bestätigt für Patient {}\n", visit.patient_id);
   });
+}
+
+Result<std::optional<VisitConfirmation>> VisitDb::confirmation_of(std::int64_t deployment_id) const {
+  return attempt([&] { return find(*connection_, deployment_id); });
 }
 
 Result<std::vector<VisitConfirmation>> VisitDb::get_visits_for_patient(std::int64_t patient_id) const {

@@ -19,10 +19,11 @@ class VisitDb {
  public:
   static Result<VisitDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // Stores it, and its deployment is done: both or neither. A second confirmation of a deployment replaces the first,
-  // but for `created_at`.
-  Result<> confirm(const VisitConfirmation& visit);
+  // Stores it, and its deployment is done: both or neither. A second confirmation of a deployment replaces the one that
+  // was `read`, but for `created_at`. Refused where somebody else has changed either.
+  Result<> confirm(const VisitConfirmation& visit, const std::optional<VisitConfirmation>& read = {});
 
+  Result<std::optional<VisitConfirmation>> confirmation_of(std::int64_t deployment_id) const;
   // Latest first.
   Result<std::vector<VisitConfirmation>> get_visits_for_patient(std::int64_t patient_id) const;
   // Earliest first.

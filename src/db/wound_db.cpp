@@ -71,19 +71,26 @@ CREATE INDEX IF NOT EXISTS idx_wound_records_patient ON wound_records(patient_id
   });
 }
 
-Result<int> WoundDb::save(const WoundRecord& record) {
+Result<> WoundDb::save(const WoundRecord& record, const WoundRecord& read) {
   return attempt([&] {
+    Transaction unless_changed(*connection_);
+    if (record.id != 0) expect_unchanged(take(get_by_id(record.id)), read);
     const std::string sql = record.id == 0
                                 ? insert_into("wound_records", columns_of<WoundRecord>({"id"}))
                                 : update_by_id("wound_records", columns_of<WoundRecord>({"id", "created_at"}));
     // In this table no date is the empty text, and other installations receive it so.
-    return execute_with(*connection_,
-                        base::text::replace_all(sql, ":photo_capture_date", "ifnull(:photo_capture_date, '')"), record);
+    execute_with(*connection_, base::text::replace_all(sql, ":photo_capture_date", "ifnull(:photo_capture_date, '')"),
+                 record);
+    unless_changed.commit();
   });
 }
 
 Result<> WoundDb::remove(std::int64_t id) {
   return attempt([&] { execute(*connection_, "DELETE FROM wound_records WHERE id = ?1", id); });
+}
+
+Result<std::optional<WoundRecord>> WoundDb::get_by_id(std::int64_t id) const {
+  return attempt([&] { return read_row(query(*connection_, select_wounds("WHERE id = ?1"), id), row_to_record); });
 }
 
 Result<std::vector<WoundRecord>> WoundDb::get_by_patient(std::int64_t patient_id) const {

@@ -17,11 +17,12 @@ class WoundDb {
  public:
   static Result<WoundDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // Inserts when the id is 0; an update leaves `created_at` alone. The number of rows written: 0 when the entry was
-  // deleted meanwhile.
-  Result<int> save(const WoundRecord& record);
+  // Inserts when the id is 0. Else it replaces the one that was `read`, unless somebody else has changed it, and leaves
+  // `created_at` alone.
+  Result<> save(const WoundRecord& record, const WoundRecord& read = {});
   Result<> remove(std::int64_t id);
 
+  Result<std::optional<WoundRecord>> get_by_id(std::int64_t id) const;
   Result<std::vector<WoundRecord>> get_by_patient(std::int64_t patient_id) const;
   Result<std::vector<WoundRecord>> get_all() const;
 

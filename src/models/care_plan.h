@@ -65,6 +65,8 @@ struct CarePlan {
   // The plan of somebody who has none yet: it begins today.
   static CarePlan default_for_patient(std::int64_t patient_id);
 
+  bool operator==(const CarePlan&) const = default;
+
   // Never reviewed, or 366 days ago or more.
   bool review_overdue(base::dates::Date today) const;
 };
@@ -81,6 +83,8 @@ struct CarePlanEntry {
   CarePlanEntryStatus status = CarePlanEntryStatus::Offen;
   std::string created_at;  // in UTC, as the database wrote it
   std::string updated_at;
+
+  bool operator==(const CarePlanEntry&) const = default;
 
   // Still open after its target date.
   bool overdue(base::dates::Date today) const;

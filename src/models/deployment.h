@@ -63,6 +63,8 @@ struct DeploymentRow {
   std::int32_t break_time_minutes = 0;
   std::string status;
 
+  bool operator==(const DeploymentRow&) const = default;
+
   static constexpr const char* record_name = "DeploymentRow";
   static constexpr auto fields() {
     using base::field;

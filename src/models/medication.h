@@ -35,6 +35,8 @@ struct Medication {
   // The first and the last day belong to it.
   bool valid_on(base::dates::Date day) const;
 
+  bool operator==(const Medication&) const = default;
+
   static constexpr const char* record_name = "Medication";
   static constexpr auto fields() {
     using base::field;

@@ -42,6 +42,8 @@ struct Prescription {
   base::dates::DateTime created_at;
   base::dates::DateTime updated_at;
 
+  bool operator==(const Prescription&) const = default;
+
   static constexpr const char* record_name = "Prescription";
   static constexpr auto fields() {
     using base::field;

@@ -29,6 +29,8 @@ struct ServiceType {
   std::string created_at;
   std::string updated_at;
 
+  bool operator==(const ServiceType&) const = default;
+
   static constexpr const char* record_name = "ServiceType";
   static constexpr auto fields() {
     using base::field;

@@ -38,6 +38,8 @@ struct StaffMember {
 
   std::vector<std::string> qual_list() const { return base::text::listed(qualifications); }
 
+  bool operator==(const StaffMember&) const = default;
+
   static constexpr const char* record_name = "StaffMember";
   static constexpr auto fields() {
     using base::field;

@@ -24,6 +24,8 @@ struct VisitConfirmation {
   std::string notes;
   std::string created_at;
 
+  bool operator==(const VisitConfirmation&) const = default;
+
   static constexpr const char* record_name = "VisitConfirmation";
   static constexpr auto fields() {
     using base::field;

@@ -104,17 +104,15 @@ TEST_F(CareRecordStores, KnowsWhoIsAwayOnADayWithBothEnds) {
 TEST_F(CareRecordStores, KeepsAnAssessmentWholeAndWhenItWasCreated) {
   SISDb store = *SISDb::open();
   SISRecord record = assessment(2024_y / 3 / 5);
-  EXPECT_EQ(store.save(record), 1);
+  ASSERT_TRUE(store.save(record));
   EXPECT_EQ(value(database, "SELECT household FROM sis_records"), R"({"level":"Dependent","description":"household"})");
 
   record.id = 1;
   record.notes = "geändert";
   record.created_at = record.updated_at = evening;
-  EXPECT_EQ(store.save(record), 1);
+  ASSERT_TRUE(store.save(record, **store.get_by_id(1)));
   record.created_at = morning;
   EXPECT_EQ(store.get_all(), std::vector{record});
-  record.id = 7;
-  EXPECT_EQ(store.save(record), 0);
 
   for (const auto day : {2024_y / 9 / 1, 2023_y / 1 / 1}) ASSERT_TRUE(store.save(assessment(day)));
   const auto latest = *store.get_latest_references_for_patient(1, 2);
@@ -160,7 +158,7 @@ TEST_F(CareRecordStores, StoresAReviewWithThePlansDateOrNotAtAll) {
   EXPECT_EQ(store.add_review({0, 2, 2024_y / 5 / 1, "Ute", "gut"}), 1) << "the review's id, not the new header's";
   ASSERT_TRUE(store.save_plan({1, 2024_y / 1 / 1, 2024_y / 6 / 1, false, "alt"}));
   ASSERT_TRUE(store.add_review({0, 1, 2024_y / 5 / 1}));
-  ASSERT_TRUE(store.describe_plan(1, "neu", true));
+  ASSERT_TRUE(store.describe_plan(*store.get_plan(1), "neu", true));
   const CarePlan plan = *store.get_plan(1);
   EXPECT_EQ(std::tie(plan.period_start, plan.last_review, plan.patient_involved, plan.situation),
             std::tuple(2024_y / 1 / 1, 2024_y / 5 / 1, true, "neu"));
@@ -175,7 +173,7 @@ TEST_F(CareRecordStores, ClosesAGoalWithoutTouchingWhatElseItHolds) {
   CarePlanEntry entry{0, 1, SisDimensionKey::ToiletUse, "Ziel", "Üben", "Ute", 2025_y / 2 / 1};
   entry.id = *store.insert_entry(entry);
   entry.goal = "Neues Ziel";
-  EXPECT_EQ(store.update_entry(entry), 1);
+  ASSERT_TRUE(store.update_entry(entry, **store.get_entry(entry.id)));
   EXPECT_EQ(store.set_entry_status(entry.id, CarePlanEntryStatus::Abgeschlossen), 1);
   EXPECT_EQ(value(database,
                   "SELECT printf('%s %s %s %s %s %s', dimension, goal, measures, responsible_staff, target_date, "
@@ -188,24 +186,23 @@ TEST_F(CareRecordStores, ClosesAGoalWithoutTouchingWhatElseItHolds) {
   EXPECT_EQ(read.status, CarePlanEntryStatus::Offen);
   EXPECT_FALSE(read.target_date);
   EXPECT_TRUE(store.delete_entry(entry.id));
-  EXPECT_EQ(store.update_entry(entry), 0);
+  EXPECT_FALSE(store.update_entry(entry, read));
 }
 
 TEST_F(CareRecordStores, KeepsAWoundWholeAndWhenItWasCreated) {
   WoundDb store = *WoundDb::open();
   WoundRecord record = wound();
-  EXPECT_EQ(store.save(record), 1);
+  ASSERT_TRUE(store.save(record));
   EXPECT_EQ(value(database, "SELECT quote(photo_capture_date) FROM wound_records"), "''");
   record.id = 1;
   EXPECT_EQ(store.get_all(), std::vector{record});
 
   ASSERT_TRUE(store.save(wound()));
   record.photo_capture_date = record.recorded_at = record.created_at = evening;
-  EXPECT_EQ(store.save(record), 1);
+  ASSERT_TRUE(store.save(record, **store.get_by_id(1)));
   record.created_at = morning;
   EXPECT_EQ(store.get_by_patient(1)->front(), record);
   EXPECT_TRUE(store.remove(1));
-  EXPECT_EQ(store.save(record), 0);
 
   database.exec("UPDATE wound_records SET width_cm = NULL");
   EXPECT_FALSE(store.get_by_patient(1));
@@ -213,7 +210,7 @@ TEST_F(CareRecordStores, KeepsAWoundWholeAndWhenItWasCreated) {
 }
 
 TEST_F(CareRecordStores, GivesOldTablesTheirNewerColumns) {
-  ASSERT_TRUE(with_store(&WoundDb::save, wound()));
+  ASSERT_TRUE(WoundDb::open()->save(wound()));
   const VitalSignReading reading{0, 1, 120, 80, 72, 36.6, 95, 97, 70.5, 0, "wohl", morning, evening, "Ute"};
   ASSERT_TRUE(with_store(&VitalSignsDb::insert, reading));
   VitalSignReading expected = reading;
@@ -236,12 +233,12 @@ TEST_F(CareRecordStores, ListsReportsNewestFirst) {
   ReportDb store = *ReportDb::open();
   const CareReport alarm{1, "1", "System", "2025-03-01 23:59:59", "Fieber", "System-Alarm"};
   const CareReport note{2, "12", "", "2025-03-02", "Ruhig"};
-  for (const char* patient : {"3", "4"}) EXPECT_EQ(store.save({.patient_id = patient}), 1);
-  for (const CareReport& report : {alarm, note}) EXPECT_EQ(store.save(report), 1);
+  for (const char* patient : {"3", "4"}) ASSERT_TRUE(store.save({.patient_id = patient}));
+  for (const CareReport& report : {alarm, note}) ASSERT_TRUE(store.save(report, **store.get_by_id(report.id)));
   EXPECT_EQ(store.get_all(), (std::vector{note, alarm}));
   EXPECT_EQ(store.get_latest_for_patient(1, 5), std::vector{alarm});
   EXPECT_TRUE(store.remove(2));
-  EXPECT_EQ(store.save(note), 0);
+  EXPECT_FALSE(store.save(note, note));
 
   const GeneratedReport latest{1, "Budgetübersicht", "CSV", "{}", "b.csv", 120, 3, evening};
   EXPECT_EQ(store.save_generated_report(latest), 1);
@@ -252,11 +249,11 @@ TEST_F(CareRecordStores, ListsReportsNewestFirst) {
 TEST_F(CareRecordStores, LetsAPatientGoWithTheDocumentationOnceContactsAndAbsencesAreGone) {
   ASSERT_TRUE(with_store(&ContactDb::insert, PatientContact{.patient_id = 1, .name = "Ute"}));
   ASSERT_TRUE(with_store(&AbsenceDb::insert, PatientAbsence{0, 1, 2024_y / 5 / 1, 2024_y / 5 / 3}));
-  ASSERT_TRUE(with_store(&SISDb::save, assessment(2024_y / 3 / 5)));
+  ASSERT_TRUE(SISDb::open()->save(assessment(2024_y / 3 / 5)));
   ASSERT_TRUE(with_store(&CarePlanDb::add_review, CarePlanReview{0, 1, 2024_y / 5 / 1}));
-  ASSERT_TRUE(with_store(&WoundDb::save, wound()));
+  ASSERT_TRUE(WoundDb::open()->save(wound()));
   ASSERT_TRUE(with_store(&VitalSignsDb::insert, VitalSignReading{.patient_id = 1}));
-  ASSERT_TRUE(with_store(&ReportDb::save, CareReport{.patient_id = "1"}));
+  ASSERT_TRUE(ReportDb::open()->save({.patient_id = "1"}));
   const auto left_after_deleting = [&] {
     const bool deleted = db::patient_db::delete_with_records(**db::open_connection(data_dir::db_path()), 1).has_value();
     std::string counts = deleted ? "deleted " : "kept ";

@@ -75,7 +75,7 @@ TEST_F(MedicationStores, APlanComesInTheOrderOfTheDayAndInItsExportShape) {
   changed.patient_id = 2;
   changed.created_at = {};
   changed.scheduled_time.reset();
-  EXPECT_EQ(with_store(&MedicationDb::update, changed), 1);
+  ASSERT_TRUE(with_store(&MedicationDb::update, changed, plan[0]));
   EXPECT_EQ(support::value(database,
                            "SELECT patient_id || ' ' || created_at || ' ' || (updated_at > created_at) || "
                            "(scheduled_time IS NULL) FROM medications WHERE id = 4"),

@@ -16,13 +16,13 @@ TEST(PayerDb, KeepsEveryFieldAndAuditsEveryWrite) {
     auto& value = payer.*field.member;
     if constexpr (std::is_assignable_v<decltype(value), std::string>) value = std::string(field.name);
   });
-  EXPECT_EQ(store.save(payer), 1);
+  ASSERT_TRUE(store.save(payer));
   payer.id = 1;
   EXPECT_EQ(store.get_all(), std::vector{payer});
 
   payer.name = "AOK";
   payer.created_at = base::dates::now();
-  EXPECT_EQ(store.save(payer), 1);
+  ASSERT_TRUE(store.save(payer, *take(store.get_by_id(1))));
   EXPECT_EQ(practice.rows("SELECT name, created_at FROM payers"), "AOK|2024-05-01 10:15:00");
   EXPECT_EQ(store.remove(1), 1);
   EXPECT_EQ(store.update(payer), 0);

@@ -46,7 +46,8 @@ TEST_F(PlanningStores, TheOfficeChangesOnlyTheDetailsOfAMember) {
       "SELECT qualifications || city || active || sync_token || created_at FROM staff WHERE id = 1";
   const std::string before = value(kept);
   EXPECT_EQ(take(staff.get_by_id(1))->phone, "");
-  ASSERT_TRUE(staff.save_details({.id = 1, .first_name = "Anne", .last_name = "Meier", .phone = "110"}));
+  ASSERT_TRUE(staff.save_details({.id = 1, .first_name = "Anne", .last_name = "Meier", .phone = "110"},
+                                 *take(staff.get_by_id(1))));
   EXPECT_EQ(value(kept), before);
   EXPECT_EQ(take(staff.get_rows()).front().phone, "110");
   EXPECT_EQ(take(staff.get_active_staff()).size(), 1u);
@@ -69,10 +70,10 @@ TEST_F(PlanningStores, AMemberComesWithATokenOrNotAtAll) {
 TEST_F(PlanningStores, AMemberWithVisitsStays) {
   plan(1, 1, "2025-03-04", "08:00", "09:00");
   EXPECT_FALSE(staff.remove(1));
-  EXPECT_EQ(take(staff.remove(2)), 1);
   take(take(ShiftDb::open()).upsert_shift(2, day("2025-03-09"), "nacht", ""));
   EXPECT_FALSE(staff.remove(2));
   database.exec("DELETE FROM shifts");
+  EXPECT_EQ(take(staff.remove(2)), 1);
   EXPECT_FALSE(deployments.save({.staff_id = 2, .patient_id = 1}));
 }
 
@@ -90,7 +91,8 @@ TEST_F(PlanningStores, AnOlderTableOfVisitsIsReadAndExported) {
 
 TEST_F(PlanningStores, EditingAVisitKeepsItsStatus) {
   plan(1, 1, "2025-03-04", "08:00", "09:00", "erledigt");
-  ASSERT_TRUE(deployments.save({.id = 1, .staff_id = 2, .patient_id = 1, .start_time = "10:00"}));
+  ASSERT_TRUE(
+      deployments.save({.id = 1, .staff_id = 2, .patient_id = 1, .start_time = "10:00"}, *take(deployments.row_of(1))));
   EXPECT_EQ(value("SELECT staff_id || start_time || status FROM deployments"), "210:00erledigt");
   EXPECT_FALSE(deployments.save({.id = 2, .staff_id = 2, .patient_id = 1}));
 }
@@ -99,13 +101,15 @@ TEST_F(PlanningStores, TimesAreSwappedInBothVisitsOrInNone) {
   plan(1, 1, "2025-03-04", "08:00", "09:00");
   plan(2, 2, "2025-03-05", "10:00", "10:30");
   const std::string times = "SELECT group_concat(service_date || ' ' || start_time || end_time) FROM deployments";
-  ASSERT_TRUE(deployments.swap_times(1, 2));
+  const auto seen = [&](std::int64_t id) { return take(deployments.row_of(id)).value(); };
+  const auto first = seen(1);
+  ASSERT_TRUE(deployments.swap_times(first, seen(2)));
   const std::string swapped = "2025-03-04 10:0010:30,2025-03-05 08:0009:00";
   EXPECT_EQ(value(times), swapped);
-  EXPECT_FALSE(deployments.swap_times(1, 3));
+  EXPECT_FALSE(deployments.swap_times(first, seen(2))) << "it is no longer at that time";
   database.exec(
       "CREATE TRIGGER refuse BEFORE UPDATE ON deployments WHEN old.id = 2 BEGIN SELECT RAISE(ABORT, 'n'); END");
-  EXPECT_FALSE(deployments.swap_times(1, 2));
+  EXPECT_FALSE(deployments.swap_times(seen(1), seen(2)));
   EXPECT_EQ(value(times), swapped);
 }
 
@@ -132,10 +136,16 @@ TEST_F(PlanningStores, TheOverviewCountsEveryVisitAndListsTheFilteredDays) {
 TEST_F(PlanningStores, AVisitHasOneConfirmationAndIsDoneWithIt) {
   plan(1, 1, "2025-03-04", "08:00", "09:00", "storniert");
   auto visits = take(VisitDb::open());
-  models::visit::VisitConfirmation visit{.deployment_id = 1, .visit_date = "2025-03-04", .start_time = "08:00"};
+  models::visit::VisitConfirmation visit{.deployment_id = 1,
+                                         .patient_id = 1,
+                                         .staff_id = 1,
+                                         .visit_date = "2025-03-04",
+                                         .start_time = "08:00",
+                                         .end_time = "09:00"};
   ASSERT_TRUE(visits.confirm(visit));
   visit.confirmed_by = "Tochter";
-  ASSERT_TRUE(visits.confirm(visit));
+  EXPECT_FALSE(visits.confirm(visit)) << "somebody else has done so";
+  ASSERT_TRUE(visits.confirm(visit, take(visits.confirmation_of(1))));
   EXPECT_EQ(value("SELECT status FROM deployments"), "erledigt");
 
   visit.deployment_id = 2;
@@ -145,7 +155,7 @@ TEST_F(PlanningStores, AVisitHasOneConfirmationAndIsDoneWithIt) {
   EXPECT_TRUE(visits.confirm(visit) && visits.confirm(visit));
   EXPECT_EQ(take(visits.count_per_day(day("2025-03-01"), day("2025-03-04"))), (Days{{"2025-03-04", 3}}));
   EXPECT_EQ(take(visits.get_visits_for_date("2025-03-04")).front().confirmed_by, "Tochter");
-  EXPECT_EQ(take(visits.get_visits_for_patient(0)).front().start_time, "14:00");
+  EXPECT_EQ(take(visits.get_visits_for_patient(1)).front().start_time, "14:00");
 }
 
 TEST_F(PlanningStores, AShiftIsHeldOnce) {

@@ -34,6 +34,11 @@ struct ServiceStores : testing::Test {
     return type;
   }
 
+  static Result<> change(const ServiceType& type) {
+    auto catalog = *ServiceCatalogDb::open();
+    return catalog.update_service_type(type, **catalog.get_service_type_by_id(type.id));
+  }
+
   support::DataFolder folder;
   Connection connection;
 };
@@ -135,10 +140,10 @@ TEST_F(ServiceStores, ATypeAnswersForTheServicesThatItPricesUntilTheyAreBilled) 
   };
   auto catalog = *ServiceCatalogDb::open();
   twin.name = "Dusche";
-  EXPECT_EQ(catalog.update_service_type(twin), 1);
+  EXPECT_TRUE(change(twin));
   EXPECT_EQ(names(), "Bad,Bad,Bad");
   bath.name = "Vollbad";
-  EXPECT_EQ(catalog.update_service_type(bath), 1);
+  EXPECT_TRUE(change(bath));
   EXPECT_EQ(names(), "Bad,Vollbad,Vollbad");
   EXPECT_EQ(catalog.delete_service_type(bath.id).error().text,
             "Zu dieser Leistungsart gehören noch 2 nicht abgerechnete Leistung(en). Deaktivieren Sie sie stattdessen.");
@@ -156,14 +161,14 @@ TEST_F(ServiceStores, NoTypeBecomesActiveUnderTheNameOfAnotherActiveOne) {
   const std::string refusal = "Es gibt schon eine aktive Leistungsart 'Bad'.";
   EXPECT_EQ(catalog.insert_service_type({.name = "bad"}).error().text, refusal);
   other.name = "bad";
-  EXPECT_EQ(catalog.update_service_type(other).error().text, refusal);
+  EXPECT_EQ(change(other).error().text, refusal);
   old.active = true;
-  EXPECT_EQ(catalog.update_service_type(old).error().text, refusal);
+  EXPECT_EQ(change(old).error().text, refusal);
   // A pair from before can still be edited.
   connection->exec("UPDATE service_types SET active = 1");
   old.description = "in der Wanne";
-  EXPECT_EQ(catalog.update_service_type(old), 1);
-  EXPECT_EQ(catalog.update_service_type(bath), 1);
+  EXPECT_TRUE(change(old));
+  EXPECT_TRUE(change(bath));
 }
 
 TEST_F(ServiceStores, AServiceTypeTakesItsPricesWithIt) {
@@ -174,13 +179,13 @@ TEST_F(ServiceStores, AServiceTypeTakesItsPricesWithIt) {
   type.name = "Duschen";
   type.lk_code = "7a";
   type.active = false;
-  EXPECT_EQ(catalog.update_service_type(type), 1);
+  EXPECT_TRUE(change(type));
   EXPECT_EQ(catalog.get_service_type_by_id(type.id)->value().lk_code, "7a");
   EXPECT_TRUE(catalog.get_active_service_types()->empty());
   EXPECT_EQ(catalog.get_all_prices()->front().service_type_name, "Duschen");
   EXPECT_EQ(catalog.delete_service_type(type.id), 1);
   EXPECT_TRUE(catalog.get_all_prices()->empty());
-  EXPECT_EQ(catalog.update_service_type(type), 0);
+  EXPECT_FALSE(catalog.update_service_type(type, type));
   EXPECT_EQ(catalog.delete_service_type(type.id), 0);
 }
 

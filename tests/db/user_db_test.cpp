@@ -62,15 +62,16 @@ TEST(UserDb, AnAccountAndItsRolesChangeTogetherOrNotAtAll) {
   const std::int64_t id = *users.create_user("jörg", "Jörg O'Brien", {}, {}, {3, 3}, false, {});
   EXPECT_EQ(role_names(**users.get_user_by_id(id)), "pflegekraft ");
 
-  EXPECT_FALSE(users.update_user(id, "jörg2", "Neu", false, {3, 3}, true));
-  EXPECT_EQ(users.update_user(id, "admin", "Neu", true, {}, true).error().text,
+  const User read = **users.get_user_by_id(id);
+  EXPECT_FALSE(users.update_user(read, "jörg2", "Neu", false, {3, 3}, true));
+  EXPECT_EQ(users.update_user(read, "admin", "Neu", true, {}, true).error().text,
             "UNIQUE constraint failed: users.username");
   EXPECT_FALSE(users.create_user("neu", "Neu", {}, {}, {99}, true, {})) << "a role that does not exist";
   User user = **users.get_user_by_id(id);
   EXPECT_EQ(user.username + role_names(user), "jörgpflegekraft ");
   EXPECT_EQ(users.get_all_users()->size(), 4u);
 
-  ASSERT_TRUE(users.update_user(id, "jörg", "Jörg O'Brien", true, {}, false));
+  ASSERT_TRUE(users.update_user(read, "jörg", "Jörg O'Brien", true, {}, false));
   EXPECT_TRUE((*users.get_user_by_id(id))->roles.empty());
   ASSERT_TRUE(users.delete_user(id));
   EXPECT_EQ(*users.get_user_by_id(id), std::nullopt);

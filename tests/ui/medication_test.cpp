@@ -140,6 +140,24 @@ TEST_F(MedicationPage, EditingKeepsWhatTheFormDoesNotOfferAndTheInputOfAFailure)
   EXPECT_TRUE(shows("Keine Medikamente für diesen Patienten hinterlegt."));
 }
 
+TEST_F(MedicationPage, AFormShowsWhatIsStoredAndUndoesNothingThatWasStoredMeanwhile) {
+  add({.patient_id = 1, .name = "Ramipril", .dosage = "1/2"});
+  open_plan();
+  database.exec("UPDATE medications SET dosage = '1/4'");  // since the list was filled
+  click("Bearbeiten");
+  EXPECT_EQ(typed("Dosierung:"), "1/4");
+  type("Notizen:", "vor dem Essen");
+  database.exec("UPDATE medications SET dosage = '1'");
+  for (int press = 0; press < 2; ++press) click("Speichern");
+  EXPECT_TRUE(shows("inzwischen anderswo geändert. Bitte öffnen Sie ihn neu"));
+  EXPECT_EQ(typed("Notizen:"), "vor dem Essen");
+  click("Abbrechen");
+  click("Bearbeiten");
+  type("Notizen:", "vor dem Essen");
+  click("Speichern");
+  EXPECT_EQ(stored("dosage || notes FROM medications"), "1vor dem Essen");
+}
+
 TEST_F(MedicationPage, ASecondKeyPressGivesNoSecondDose) {
   add({.patient_id = 1, .name = "ASS"});
   open_plan();

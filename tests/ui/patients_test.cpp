@@ -202,6 +202,23 @@ TEST_F(PatientsPage, TheRowMenuGivesTheKeyboardBackWhereItWas) {
   EXPECT_TRUE(last->is_focus());
 }
 
+TEST_F(PatientsPage, ASecondDialogKeepsWhatTheFirstStoredButNotOverIt) {
+  insert(patient("Klein"));
+  open();
+  choose_in_row("Klein, Eva", "Bearbeiten");
+  database.exec("UPDATE patients SET allergies = 'Pollen, Penicillin', phone = '030'");
+  screen.click("Versicherung");
+  screen.type("Pflegegrad (1-5)", " 3 ");
+  screen.click("Medizin & Notfall");
+  screen.type("Allergien (durch Komma getrennt)", "Pollen, Latex");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("inzwischen anderswo geändert"));
+  screen.type("Allergien (durch Komma getrennt)", "");
+  screen.click("Speichern");
+  EXPECT_EQ(support::value(database, "SELECT allergies || phone || care_level FROM patients"),
+            "Pollen, Penicillin0303");
+}
+
 TEST_F(PatientsPage, ADialogOfADeletedPatientStaysOpen) {
   insert(patient("Klein"));
   open();

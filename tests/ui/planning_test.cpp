@@ -110,9 +110,13 @@ TEST_F(PlanningPages, AVisitIsPlannedConfirmedAndFoundInTheCalendar) {
   EXPECT_TRUE(shows("[--]") && shows("Maria Becker") && shows("Bernd Schulz - 09:00") && shows("[S]"));
   EXPECT_TRUE(shows("Tagesgesamt: 1 Einsätze | Wege 12 Min | Pause 0 Min"));
 
-  click("Bestätigen");
-  click("Besuch bestätigen");
-  finish_work();
+  for (const char* note : {"Stolperfalle im Flur", ""}) {
+    click("Bestätigen");
+    if (*note) type("Notizen:", note);
+    click("Besuch bestätigen");
+    finish_work();
+  }
+  EXPECT_EQ(value("SELECT notes FROM visit_confirmations"), "Stolperfalle im Flur");
   click("Bearbeiten");
   click("Speichern");
   EXPECT_TRUE(shows("Übersicht: 0 geplant | 1 erledigt | 0 storniert | 1 gesamt"));
@@ -157,6 +161,23 @@ TEST_F(PlanningPages, VisitsAreSwappedMovedFilteredAndDeleted) {
   click("Löschen");
   click("OK");
   EXPECT_EQ(value("SELECT group_concat(id) FROM deployments"), "2");
+}
+
+TEST_F(PlanningPages, NothingHappensToAVisitThatIsNoLongerAsItWasSeen) {
+  plan(1, 1, today, "08:00", "09:00");
+  open("deployment");
+  for (const char* button : {"Bestätigen", "Löschen"}) {
+    database.exec("UPDATE deployments SET staff_id = 3 - staff_id");  // in another window
+    click(button);
+    click(button == std::string("Löschen") ? "OK" : "Besuch bestätigen");
+    EXPECT_TRUE(shows("inzwischen anderswo geändert")) << button;
+    if (windows().size() > 1) click("Abbrechen");
+    finish_work();
+  }
+  EXPECT_TRUE(shows("Anna Meier - 09:00")) << "the list shows it as it is";
+  EXPECT_EQ(value("SELECT status || (SELECT count(*) FROM visit_confirmations) FROM deployments"), "geplant0");
+  click("Löschen");
+  EXPECT_TRUE(shows("Maria Becker, " + std::string(today) + ", 08:00 – 09:00"));
 }
 
 TEST_F(PlanningPages, TheListOfVisitsOpensAtTodayAndStaysThere) {

@@ -152,7 +152,7 @@ TEST_F(ServicePages, SaySoWhenATypeIsGone) {
   screen.click("Bearbeiten");
   database.exec("DELETE FROM service_types");
   screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("Diese Leistungsart wurde inzwischen gelöscht."));
+  EXPECT_TRUE(screen.shows("Dieser Eintrag wurde inzwischen gelöscht."));
   screen.click("Abbrechen");
   screen.click("Baden");
   screen.click("Bearbeiten");

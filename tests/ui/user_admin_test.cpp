@@ -57,7 +57,7 @@ TEST_F(UserAdmin, CreatesAnAccountAndKeepsTheFormWhenTheNameIsTaken) {
 
 TEST_F(UserAdmin, OnlyAnAdministratorMakesAdministrators) {
   ASSERT_TRUE(db::with_store<db::user_db::UserDb>(
-      [&](auto& store) { return store.update_user(user("user").id, "user", "Leitung", true, {2}, false); }));
+      [&](auto& store) { return store.update_user(user("user"), "user", "Leitung", true, {2}, false); }));
   log_in("user");
   screen.click("Aktualisieren");
   EXPECT_FALSE(screen.shows("Bearbeiten"));
@@ -85,6 +85,19 @@ TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
   EXPECT_EQ(changed.display_name, "Gäste");
   EXPECT_TRUE(business::auth::verify_password("neu", *changed.password_hash, *changed.password_salt));
   EXPECT_TRUE(screen.shows("Gäste (gast)"));
+}
+
+TEST_F(UserAdmin, RefusesANameTwiceAndAnAccountThatSomebodyElseChanged) {
+  screen.click("Bearbeiten", 2);  // gast
+  screen.click("Token generieren");
+  screen.type("Anzeigename:", " BENUTZER");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Diesen Anzeigenamen hat schon ein anderes Konto."));
+  screen.type("Anzeigename:", "Gäste");
+  screen.folder.database().exec("UPDATE users SET is_active = 0 WHERE username = 'gast'");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("inzwischen anderswo geändert"));
+  EXPECT_FALSE(user("gast").is_active);
 }
 
 TEST_F(UserAdmin, KeepsWhatWasSwitchedWhenThePasswordIsRemoved) {
@@ -115,7 +128,7 @@ TEST_F(UserAdmin, PromisesNothingForAnAccountThatIsGone) {
   screen.click("Passwort entfernen (Login ohne Passwort)");
   screen.click("OK");
   EXPECT_FALSE(screen.shows("Passwort wurde entfernt"));
-  EXPECT_TRUE(screen.shows("Dieser Benutzer wurde inzwischen gelöscht."));
+  EXPECT_TRUE(screen.shows("inzwischen gelöscht."));
 }
 
 TEST_F(UserAdmin, KeepsTheLastAdministrator) {

@@ -29,11 +29,10 @@ base::Result<Register> read_register(const std::string& search, base::dates::Dat
   });
 }
 
-base::Result<std::int64_t> save(const Prescription& prescription) {
+base::Result<std::int64_t> save(const Prescription& prescription, const Prescription& read) {
   const auto id = db::attempt([&] {
     if (prescription.id == 0) return take(db::with_store(&PrescriptionDb::insert, prescription));
-    if (take(db::with_store(&PrescriptionDb::update, prescription)) == 0)
-      throw base::Failure({"Verordnung nicht gefunden."});
+    take(db::with_store(&PrescriptionDb::update, prescription, read));
     return prescription.id;
   });
   if (id) return id;

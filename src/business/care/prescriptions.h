@@ -19,7 +19,8 @@ struct Register {
 base::Result<Register> read_register(const std::string& search, base::dates::Date today);
 
 // Stores a new or a changed one; its id, or a sentence that says why it was not stored.
-base::Result<std::int64_t> save(const models::prescription::Prescription& prescription);
+base::Result<std::int64_t> save(const models::prescription::Prescription& prescription,
+                                const models::prescription::Prescription& read = {});
 
 base::Result<> generate_muster16_pdf(const models::prescription::Prescription& prescription,
                                      const std::string& patient_name, const std::filesystem::path& file);

@@ -34,7 +34,7 @@ Result<> VitalSignsEngine::log_system_alarm(std::int64_t patient_id, const std::
       .report_text = fmt::format("System-Alarm (Vitalzeichen):\n- {}\nAutomatisch generiert bei kritischen Werten.",
                                  base::text::join(alerts, "\n- ")),
       .category = models::report::alarm_category};
-  return db::with_store(&db::report_db::ReportDb::save, alarm).map([](int) {});
+  return db::with_store<db::report_db::ReportDb>([&](auto& reports) { return reports.save(alarm); });
 }
 
 Result<std::vector<VitalSignReading>> VitalSignsEngine::get_history(std::int64_t patient_id) {

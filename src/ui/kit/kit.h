@@ -30,7 +30,7 @@ Result<> stored(const Result<Value>& outcome) {
 
 // The same for a number of written rows: a change that met no row is not stored.
 inline Result<> written(const Result<int>& rows) {
-  if (rows == 0) return fail("Nicht gespeichert: Dieser Eintrag wurde inzwischen gelöscht.");
+  if (rows == 0) return fail(db::deleted_meanwhile);
   return stored(rows);
 }
 

@@ -5,7 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/result.h"
+#include "db/database.h"
+#include "db/with_store.h"
 #include "ui/kit/handlers.h"
 #include "ui/kit/status_line.h"
 
@@ -101,6 +102,17 @@ class FormWindow : public Dialog {
   // Writes what was entered. An error's text appears above the fields, so it must read as a sentence; the database's
   // own words get one around them. `take(field_.value())` ends it with the field's refusal.
   virtual base::Result<> store() = 0;
+
+  // The record that the form edits, as it is stored now, since a list may have been filled long ago. The store takes it
+  // beside what was entered, and refuses where somebody else has changed it meanwhile. A new one has the id 0.
+  template <class Record, class Store>
+  Record read_again(const Record& listed, base::Result<std::optional<Record>> (Store::*read)(std::int64_t) const) {
+    if (listed.id == 0) return listed;
+    const auto stored = db::with_store(read, listed.id);
+    if (stored && *stored) return **stored;
+    status_.failed(stored ? db::deleted_meanwhile : stored.error().text);
+    return listed;
+  }
 
   // Captions with their fields below them.
   void add_fields(const std::vector<std::pair<std::string, kit::Item>>& fields);

@@ -131,14 +131,14 @@ class CareReportForm : public FormWindow {
  public:
   CareReportForm(Gtk::Widget* owner, const CareReport& report)
       : FormWindow(owner, report.id == 0 ? "Neuer Pflegebericht" : "Pflegebericht bearbeiten", "Speichern", {500}),
-        report_(report) {
+        report_(read_again(report, &ReportDb::get_by_id)) {
     add_fields(
         {{"Patient:", patient_}, {"Datum (JJJJ-MM-TT):", date_}, {"Kategorie:", category_}, {"Bericht:", tall(text_)}});
-    status_.report(patient_.refill(), {}, {});
-    patient_.select(base::numbers::parse<std::int64_t>(report.patient_id));
-    date_.set(report.report_date);
-    category_.select_stored(report.category, report.category);
-    text_.set(report.report_text);
+    if (const auto listed = patient_.refill(); !listed) status_.failed(listed.error().text);
+    patient_.select(base::numbers::parse<std::int64_t>(report_.patient_id));
+    date_.set(report_.report_date);
+    category_.select_stored(report_.category, report_.category);
+    text_.set(report_.report_text);
   }
 
  private:
@@ -149,10 +149,10 @@ class CareReportForm : public FormWindow {
     report.report_date = date_.typed();
     report.category = take(category_.value());
     report.report_text = text_.typed();
-    return written(with_store(&ReportDb::save, report));
+    return with_store(&ReportDb::save, report, report_);
   }
 
-  CareReport report_;
+  const CareReport report_;  // as stored
   PatientDropDown patient_{{"(bitte wählen)", patient_drop_down::with_number}};
   TextField date_{"JJJJ-MM-TT"};
   Choice<std::string> category_{choices_of({categories.begin(), categories.end()})};

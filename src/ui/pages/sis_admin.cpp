@@ -21,10 +21,11 @@ namespace {
 
 class AssessmentForm : public FormWindow {
  public:
-  AssessmentForm(Gtk::Widget* owner, const SISRecord& record)
-      : FormWindow(owner, record.id == 0 ? "Neue SIS-Dokumentation" : "SIS-Dokumentation bearbeiten", "Speichern",
+  AssessmentForm(Gtk::Widget* owner, const SISRecord& listed)
+      : FormWindow(owner, listed.id == 0 ? "Neue SIS-Dokumentation" : "SIS-Dokumentation bearbeiten", "Speichern",
                    {640, 700}),
-        id_(record.id) {
+        stored_(read_again(listed, &SISDb::get_by_id)) {
+    const SISRecord& record = stored_;
     add({heading("Allgemeine Informationen")});
     add_row({{"Patient ID", patient_id_}, {"Datum", date_}});
     auto in_form = topics;
@@ -60,7 +61,7 @@ class AssessmentForm : public FormWindow {
 
   Result<> store() override {
     const base::dates::DateTime now(date::floor<std::chrono::seconds>(base::dates::now_utc()).time_since_epoch());
-    SISRecord record{.id = id_,
+    SISRecord record{.id = stored_.id,
                      .patient_id = take(patient_id_.value()),
                      .assessment_date = take(date_.optional_value()).value_or(base::dates::today()),
                      .care_needs_level = care_needs_level_.typed(),
@@ -75,10 +76,10 @@ class AssessmentForm : public FormWindow {
     }
     if (!take(with_store(&db::patient_db::PatientDb::get_by_id, record.patient_id)))
       return fail(fmt::format("Patient mit ID {} nicht gefunden", record.patient_id));
-    return written(with_store(&SISDb::save, record));
+    return with_store(&SISDb::save, record, stored_);
   }
 
-  std::int64_t id_;
+  const SISRecord stored_;
   NumberField patient_id_{"Patient ID", 1};
   DateField date_{"Datum (YYYY-MM-DD)", DateForm::iso};
   std::array<TopicFields, topics.size()> topics_;  // in the order of the form

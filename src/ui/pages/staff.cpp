@@ -1,5 +1,6 @@
 #include "ui/pages/staff.h"
 
+#include "base/text.h"
 #include "db/staff_db.h"
 #include "models/person.h"
 #include "ui/kit/images.h"
@@ -44,12 +45,14 @@ class StaffForm : public FormWindow {
 
  private:
   Result<> store() override {
-    for (std::size_t each = 0; each < fields_.size(); ++each) member_.*details[each].second = fields_[each].typed();
-    if (member_.first_name.empty() || member_.last_name.empty()) return fail("Bitte Vor- und Nachname angeben.");
-    return with_store(&StaffDb::save_details, member_);
+    StaffMember member = member_;
+    for (std::size_t each = 0; each < fields_.size(); ++each) member.*details[each].second = fields_[each].typed();
+    member.ik_number = base::text::trim(member.ik_number);
+    if (member.first_name.empty() || member.last_name.empty()) return fail("Bitte Vor- und Nachname angeben.");
+    return with_store(&StaffDb::save_details, member, member_);
   }
 
-  StaffMember member_;
+  const StaffMember member_;  // as stored
   std::vector<TextField> fields_ = std::vector<TextField>(std::size(details));
 };
 

@@ -18,8 +18,6 @@ using models::user::User;
 namespace ui::user_admin {
 namespace {
 
-constexpr char deleted_meanwhile[] = "Dieser Benutzer wurde inzwischen gelöscht.";
-
 // What the forms for a new and for an existing account share.
 class AccountForm : public FormWindow {
  protected:
@@ -46,6 +44,13 @@ class AccountForm : public FormWindow {
   Item password(const std::string& caption, const std::string& placeholder) {
     password_.set_placeholder_text(placeholder);
     return captioned_above(caption, password_.secret());
+  }
+
+  // Its hash and salt, or nothing where none was typed.
+  std::pair<std::optional<std::string>, std::optional<std::string>> typed_password() const {
+    if (password_.typed().empty()) return {};
+    const std::string salt = business::auth::generate_salt();
+    return {business::auth::hash_password(password_.typed(), salt), salt};
   }
 
   std::vector<std::int64_t> chosen_roles() const {
@@ -81,11 +86,7 @@ class CreateForm : public AccountForm {
 
  private:
   Result<> store_account(UserDb& users) override {
-    std::optional<std::string> hash, salt;
-    if (!password_.typed().empty()) {
-      salt = business::auth::generate_salt();
-      hash = business::auth::hash_password(password_.typed(), *salt);
-    }
+    const auto [hash, salt] = typed_password();
     return stored(users.create_user(username_.typed(), display_name_.typed(), hash, salt, chosen_roles(), false, {}));
   }
 };
@@ -94,11 +95,12 @@ class EditForm : public AccountForm {
  public:
   EditForm(Gtk::Widget* owner, const AppState& state, const User& user, sigc::slot<void()> changed)
       : AccountForm(owner, "Benutzer bearbeiten – " + user.display_name, "Speichern", {560, 740}),
+        user_(user),
         changed_(std::move(changed)) {
     username_.set(user.username);
     display_name_.set(user.display_name);
     active_.set(user.is_active);
-    show_token(user);
+    show_token();
     add({captioned("Aktiv:", active_), separator(), roles(state, user.roles), separator(),
          heading("P2P-Synchronisation"), captioned("Sync erlaubt:", sync_), token_,
          row({button("Token generieren", on(&EditForm::generate_token)),
@@ -109,52 +111,53 @@ class EditForm : public AccountForm {
   }
 
  private:
-  void show_token(const User& user) {
-    user_ = user;
-    if (user_.sync_token == "") user_.sync_token.reset();
-    sync_.set(user.sync_enabled);
-    token_.set(user_.sync_token.value_or("Kein Sync-Token (klicken Sie auf Token generieren)"));
-    token_.set_css_classes({user_.sync_token ? "qr-token" : "dim-label"});
+  void show_token() {
+    sync_.set(user_.sync_enabled);
+    token_.set(has_token() ? *user_.sync_token : "Kein Sync-Token (klicken Sie auf Token generieren)");
+    token_.set_css_classes({has_token() ? "qr-token" : "dim-label"});
   }
+  bool has_token() const { return !user_.sync_token.value_or("").empty(); }
 
-  // Some buttons write at once, whatever becomes of the form. It then shows what is stored.
-  void show_written(const Result<>& written, const char* success = "") {
+  // Some buttons write at once, whatever becomes of the form. What they wrote counts as read, and nothing else.
+  bool has_written(const Result<>& written, const char* success, auto... members) {
     const auto user = with_store(&UserDb::get_user_by_id, user_.id);
-    if (status_.report(written, success, "Nicht gespeichert: ") && user && !*user) status_.failed(deleted_meanwhile);
-    if (user && *user) show_token(**user);
+    if (status_.report(written, success, "Nicht gespeichert: ") && user && !*user)
+      status_.failed(db::deleted_meanwhile);
     changed_();
+    if (!written || !user || !*user) return false;
+    ((user_.*members = (**user).*members), ...);
+    return true;
   }
 
   void generate_token() {
-    show_written(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
+    write_token(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
   }
-  void clear_token() { show_written(with_store(&UserDb::clear_sync_token, user_.id)); }
+  void clear_token() { write_token(with_store(&UserDb::clear_sync_token, user_.id)); }
+  void write_token(const Result<>& written) {
+    if (has_written(written, "", &User::sync_token, &User::sync_enabled)) show_token();
+  }
   void ask_to_clear_password() {
     ask_to_delete(this, fmt::format("Passwort von „{}“ wirklich entfernen?", user_.display_name),
                   on(&EditForm::clear_password));
   }
   void clear_password() {
-    const bool sync = sync_.value();  // which may not be stored yet
-    show_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt");
-    sync_.set(sync);
+    has_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt", &User::password_hash,
+                &User::password_salt);
   }
   void copy_token() {
-    if (user_.sync_token) get_clipboard()->set_text(*user_.sync_token);
+    if (has_token()) get_clipboard()->set_text(*user_.sync_token);
   }
   void show_qr() {
-    if (user_.sync_token) qr_code::show_user_token_qr(*user_.sync_token, user_.display_name);
+    if (has_token()) qr_code::show_user_token_qr(*user_.sync_token, user_.display_name);
   }
 
   Result<> store_account(UserDb& users) override {
-    if (!take(users.get_user_by_id(user_.id))) return fail(deleted_meanwhile);
-    const auto updated = users.update_user(user_.id, username_.typed(), display_name_.typed(), active_.value(),
-                                           chosen_roles(), sync_.value());
-    if (!updated || password_.typed().empty()) return updated;
-    const std::string salt = business::auth::generate_salt();
-    return users.set_password(user_.id, business::auth::hash_password(password_.typed(), salt), salt);
+    const auto [hash, salt] = typed_password();
+    return users.update_user(user_, username_.typed(), display_name_.typed(), active_.value(), chosen_roles(),
+                             sync_.value(), hash, salt);
   }
 
-  User user_;  // as stored
+  User user_;  // as it was read
   sigc::slot<void()> changed_;
   Switch active_, sync_;
   Label token_;

@@ -47,7 +47,7 @@ class WoundForm : public FormWindow {
  public:
   WoundForm(Gtk::Widget* owner, const WoundRecord& wound)
       : FormWindow(owner, wound.id == 0 ? "Neue Wundmessung" : "Wunddokumentation bearbeiten", "Speichern", {750, 700}),
-        wound_(wound) {
+        wound_(read_again(wound, &WoundDb::get_by_id)) {
     add({row({at_top(photo_),
               wide(column(
                   {row({wide(photo_path_), button("Foto auswählen...", on(&WoundForm::choose_photo))}),
@@ -65,13 +65,13 @@ class WoundForm : public FormWindow {
     add_fields({{"Beurteilung:", assessment_}, {"Behandlung:", treatment_}, {"Heilungsverlauf:", progress_}});
 
     for_each_text([](auto& field, const std::string& value) { field.set(value); }, wound_);
-    captured_.set(wound.photo_capture_date);
-    if (!wound.photo_type.empty()) photo_type_.select_stored(wound.photo_type, wound.photo_type);
+    captured_.set(wound_.photo_capture_date);
+    if (!wound_.photo_type.empty()) photo_type_.select_stored(wound_.photo_type, wound_.photo_type);
     set_focus(type_);
-    if (wound.id == 0) return;
-    width_.set(wound.width_cm);
-    length_.set(wound.length_cm);
-    depth_.set(wound.depth_cm);
+    if (wound_.id == 0) return;
+    width_.set(wound_.width_cm);
+    length_.set(wound_.length_cm);
+    depth_.set(wound_.depth_cm);
   }
 
  private:
@@ -113,7 +113,7 @@ class WoundForm : public FormWindow {
     wound.compute_area_and_volume();
     if (!std::isfinite(wound.estimated_volume_cm3)) return fail("Breite, Länge und Tiefe sind zu groß.");
     wound.recorded_at = wound.created_at = wound.updated_at = base::dates::now();
-    return written(with_store(&WoundDb::save, wound));
+    return with_store(&WoundDb::save, wound, wound_);
   }
 
   WoundRecord wound_;

@@ -12,6 +12,8 @@ namespace ui::deployment {
 namespace {
 
 using namespace kit;
+using db::deployment_db::DeploymentDb;
+using db::visit_db::VisitDb;
 
 using Names = Result<Choices<std::int64_t>>;
 
@@ -60,22 +62,22 @@ std::string time_in(const TimeField& field) {
 
 class DeploymentForm : public FormWindow {
  public:
-  DeploymentForm(Gtk::Widget* owner, const std::optional<DeploymentRow>& visit)
-      : FormWindow(owner, visit ? "Einsatz bearbeiten" : "Einsatz planen", "Speichern", {500}),
-        id_(visit ? visit->id : 0) {
+  DeploymentForm(Gtk::Widget* owner, const std::optional<DeploymentRow>& listed)
+      : FormWindow(owner, listed ? "Einsatz bearbeiten" : "Einsatz planen", "Speichern", {500}),
+        stored_(read_again(listed.value_or(DeploymentRow()), &DeploymentDb::row_of)) {
     add({patient_, member_});
     add_row({{"Datum (YYYY-MM-DD):", date_}, {"Startzeit (HH:MM):", start_}, {"Endzeit (HH:MM):", end_}});
     add_row({{"Wegezeit (Min):", travel_}, {"Pause (Min):", break_}});
     add_fields({{"Notizen:", notes_}});
-    if (!visit) return;
-    patient_.set(visit->patient_id);
-    member_.set(visit->staff_id);
-    date_.set_text(visit->service_date);
-    start_.set_text(visit->start_time);
-    end_.set_text(visit->end_time);
-    travel_.set(visit->travel_time_minutes);
-    break_.set(visit->break_time_minutes);
-    notes_.set(visit->notes);
+    if (!listed) return;
+    patient_.set(stored_.patient_id);
+    member_.set(stored_.staff_id);
+    date_.set_text(stored_.service_date);
+    start_.set_text(stored_.start_time);
+    end_.set_text(stored_.end_time);
+    travel_.set(stored_.travel_time_minutes);
+    break_.set(stored_.break_time_minutes);
+    notes_.set(stored_.notes);
   }
 
   base::dates::Date day() const { return date_.value().value(); }
@@ -83,8 +85,8 @@ class DeploymentForm : public FormWindow {
  private:
   Result<> store() override {
     const std::int64_t patient = take(patient_.value());
-    return with_store(&db::deployment_db::DeploymentDb::save,
-                      models::deployment::Deployment{.id = id_,
+    return with_store(&DeploymentDb::save,
+                      models::deployment::Deployment{.id = stored_.id,
                                                      .staff_id = take(member_.value()),
                                                      .patient_id = patient,
                                                      .service_date = take(date_.value()),
@@ -92,10 +94,11 @@ class DeploymentForm : public FormWindow {
                                                      .end_time = time_in(end_),
                                                      .notes = notes_.typed(),
                                                      .travel_time_minutes = take(travel_.optional_value()).value_or(0),
-                                                     .break_time_minutes = take(break_.optional_value()).value_or(0)});
+                                                     .break_time_minutes = take(break_.optional_value()).value_or(0)},
+                      stored_);
   }
 
-  std::int64_t id_;
+  const DeploymentRow stored_;
   Person patient_{"Patienten-ID", names_of(with_store(&db::patient_db::PatientDb::names, ""), "– Patient –")};
   Person member_{"Mitarbeiter-ID", names_of(with_store(&db::staff_db::StaffDb::get_rows), "– Mitarbeiter –")};
   DateField date_{"", DateForm::iso};
@@ -113,11 +116,16 @@ class ConfirmForm : public FormWindow {
          separator()});
     add_fields({{"Bestätigt von:", confirmed_by_}, {"Notizen:", notes_}});
     confirmed_by_.set(visit.staff_name);
+    const auto earlier = with_store(&VisitDb::confirmation_of, visit.id);
+    if (!status_.report(earlier, {}, {}) || !*earlier) return;
+    earlier_ = *earlier;
+    confirmed_by_.set(earlier_->confirmed_by);
+    notes_.set(earlier_->notes);
   }
 
  private:
   Result<> store() override {
-    return with_store(&db::visit_db::VisitDb::confirm,
+    return with_store(&VisitDb::confirm,
                       models::visit::VisitConfirmation{.deployment_id = visit_.id,
                                                        .patient_id = visit_.patient_id,
                                                        .patient_name = visit_.patient_name,
@@ -127,10 +135,12 @@ class ConfirmForm : public FormWindow {
                                                        .start_time = visit_.start_time,
                                                        .end_time = visit_.end_time,
                                                        .confirmed_by = confirmed_by_.typed(),
-                                                       .notes = notes_.typed()});
+                                                       .notes = notes_.typed()},
+                      earlier_);
   }
 
   DeploymentRow visit_;
+  std::optional<models::visit::VisitConfirmation> earlier_;
   TextField confirmed_by_, notes_;
 };
 
@@ -142,8 +152,8 @@ void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRo
   form.signal_stored().connect([&form, stored] { stored(form.day()); });
 }
 
-void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> stored) {
-  windows::open<ConfirmForm>(owner, visit).signal_stored().connect(std::move(stored));
+void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> closed) {
+  windows::open<ConfirmForm>(owner, visit).signal_hide().connect(std::move(closed));
 }
 
 }  // namespace ui::deployment

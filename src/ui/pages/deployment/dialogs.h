@@ -14,6 +14,7 @@ using models::deployment::DeploymentRow;
 // Plans a new visit, or changes the given one. `stored` hears the day on which it is now.
 void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRow>& visit,
                             sigc::slot<void(base::dates::Date)> stored);
-void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> stored);
+// It may be refused because the visit is no longer as the list shows it, so `closed` is called in any case.
+void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> closed);
 
 }  // namespace ui::deployment

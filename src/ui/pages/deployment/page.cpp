@@ -140,12 +140,12 @@ class DeploymentPage : public Page {
     auto& status = make<Choice<std::string>>(choices_of({planned, done, cancelled}));
     status.select(visit.status);
     status.on_change(
-        [this, &status, id = visit.id] { changed(with_store(&DeploymentDb::set_status, id, *status.chosen())); });
+        [this, &status, visit] { changed(with_store(&DeploymentDb::set_status, visit, *status.chosen())); });
     Gtk::Box& cells = cells_of(line);
     cells.set_valign(Gtk::Align::CENTER);
     cells.set_can_target(false);  // or dragging would mark its text
     Gtk::Box& whole = row({wide(cells), status, button("Bearbeiten", on(&DeploymentPage::edit, std::optional(visit))),
-                           button("Löschen", on(&DeploymentPage::ask_first, visit.id)),
+                           button("Löschen", on(&DeploymentPage::ask_first, visit)),
                            button("Bestätigen", on(&DeploymentPage::confirm, visit))},
                           Gap::tight);
     return draggable(taking_drops(styled(whole, "visit-row"), on(&DeploymentPage::swap, visit)), visit, dragged_);
@@ -164,18 +164,24 @@ class DeploymentPage : public Page {
     show_visit_confirm_dialog(this, visit, on(&DeploymentPage::changed, Result<>(), std::string()));
   }
 
-  void ask_first(std::int64_t id) { ask(this, {"Einsatz wirklich löschen?"}, on(&DeploymentPage::remove, id)); }
-  void remove(std::int64_t id) { changed(with_store(&DeploymentDb::remove, id)); }
+  void ask_first(const DeploymentRow& visit) {
+    ask(this,
+        {"Einsatz wirklich löschen?",
+         fmt::format("{}, {}, {} – {}", visit.patient_name, visit.service_date, visit.start_time, visit.end_time)},
+        on(&DeploymentPage::remove, visit));
+  }
+  void remove(const DeploymentRow& visit) { changed(with_store(&DeploymentDb::remove, visit)); }
 
   bool move(const std::string& day, std::int64_t dropped) {
-    changed(with_store(&DeploymentDb::move_to_date, dropped, day),
+    if (dropped != dragged_.id) return false;
+    changed(with_store(&DeploymentDb::move_to_date, dragged_, day),
             fmt::format("Verschoben: {} auf den {}.", dragged_.patient_name, day));
     return true;
   }
 
   bool swap(const DeploymentRow& target, std::int64_t dropped) {
-    if (dropped == target.id) return false;
-    changed(with_store(&DeploymentDb::swap_times, dropped, target.id),
+    if (dropped == target.id || dropped != dragged_.id) return false;
+    changed(with_store(&DeploymentDb::swap_times, dragged_, target),
             fmt::format("Zeiten getauscht: {} {}, {} {}.", dragged_.patient_name, target.start_time,
                         target.patient_name, dragged_.start_time));
     return true;

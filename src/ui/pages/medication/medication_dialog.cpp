@@ -16,7 +16,7 @@ class MedicationForm : public FormWindow {
  public:
   MedicationForm(Gtk::Widget* owner, const Medication& medication)
       : FormWindow(owner, medication.id ? "Medikament bearbeiten" : "Neues Medikament", "Speichern", {600}),
-        stored_(medication) {
+        stored_(read_again(medication, &MedicationDb::get_by_id)) {
     add_fields({{"Medikament:", name_}});
     add_row({{"Dosierung:", dosage_}, {"Zeitpunkt (Tageszeit-Slot):", timing_}});
     add({row({captioned("Geplante Uhrzeit (optional):", with_tooltip(hours_, "Stunden (0-23)")), text(":"),
@@ -88,11 +88,8 @@ class MedicationForm : public FormWindow {
                              .start_date = midnight_of(start_),
                              .end_date = midnight_of(end_),
                              .notes = notes_.typed()};
-    const auto written = entered.id ? Result<std::int64_t>(with_store(&MedicationDb::update, entered))
-                                    : with_store(&MedicationDb::insert, entered);
-    if (!written) return fail("Fehler beim Speichern: " + written.error().text);
-    if (*written == 0) return fail("Fehler beim Speichern: Das Medikament wurde inzwischen gelöscht.");
-    return {};
+    return prefixed("Fehler beim Speichern: ", entered.id ? with_store(&MedicationDb::update, entered, stored_)
+                                                          : stored(with_store(&MedicationDb::insert, entered)));
   }
 
   const Medication stored_;

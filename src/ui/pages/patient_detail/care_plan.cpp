@@ -20,7 +20,7 @@ namespace {
 class PlanForm : public FormWindow {
  public:
   PlanForm(Gtk::Widget* owner, const CarePlan& plan)
-      : FormWindow(owner, "Pflegeplan bearbeiten", "Speichern", {520}, "Schließen"), patient_id_(plan.patient_id) {
+      : FormWindow(owner, "Pflegeplan bearbeiten", "Speichern", {520}, "Schließen"), plan_(plan) {
     add({captioned_above("Pflegesituation / Diagnose (frei):", tall(situation_)), involved_,
          hint(plan.last_review ? "Letzte Überprüfung: " + base::dates::format(*plan.last_review)
                                : "Noch keine Überprüfung")});
@@ -30,10 +30,10 @@ class PlanForm : public FormWindow {
 
  private:
   Result<> store() override {
-    return with_store(&CarePlanDb::describe_plan, patient_id_, situation_.trimmed(), involved_.value());
+    return with_store(&CarePlanDb::describe_plan, plan_, situation_.trimmed(), involved_.value());
   }
 
-  std::int64_t patient_id_;
+  const CarePlan plan_;  // as stored
   NoteField situation_{5};
   Check involved_{"Versicherte/r (oder Vertreter/in) wurde in die Planung einbezogen"};
 };
@@ -42,18 +42,18 @@ class EntryForm : public FormWindow {
  public:
   EntryForm(Gtk::Widget* owner, const CarePlanEntry& entry)
       : FormWindow(owner, entry.id == 0 ? "Neues Ziel/Maßnahme" : "Ziel/Maßnahme bearbeiten", "Speichern", {520}),
-        entry_(entry) {
+        entry_(read_again(entry, &CarePlanDb::get_entry)) {
     add_fields({{"Bereiche (SIS-Dimension):", area_},
                 {"Ziel (mit Patient formuliert):", goal_},
                 {"Geplante Maßnahmen:", tall(measures_)},
                 {"Verantwortlich (Mitarbeiter, optional):", staff_}});
     add_row({{"Zieldatum (optional, JJJJ-MM-TT):", target_}, {"Status:", state_}});
-    area_.select(entry.dimension);
-    goal_.set(entry.goal);
-    measures_.set(entry.measures);
-    staff_.set(entry.responsible_staff.value_or(""));
-    target_.set(entry.target_date);
-    state_.select(entry.status);
+    area_.select(entry_.dimension);
+    goal_.set(entry_.goal);
+    measures_.set(entry_.measures);
+    staff_.set(entry_.responsible_staff.value_or(""));
+    target_.set(entry_.target_date);
+    state_.select(entry_.status);
   }
 
  private:
@@ -67,10 +67,10 @@ class EntryForm : public FormWindow {
     entry.target_date = take(target_.optional_value());
     entry.status = take(state_.value());
     if (entry.id == 0) return stored(with_store(&CarePlanDb::insert_entry, entry));
-    return written(with_store(&CarePlanDb::update_entry, entry));
+    return with_store(&CarePlanDb::update_entry, entry, entry_);
   }
 
-  CarePlanEntry entry_;
+  const CarePlanEntry entry_;  // as stored
   Choice<SisDimensionKey> area_{choices_of<SisDimensionKey>()};
   TextField goal_{"z. B. Sturzfreiheit im Bad"}, staff_;
   NoteField measures_;
@@ -196,7 +196,10 @@ class CarePlanTab : public RecordTab {
     windows::open<Form>(this, arguments...).signal_stored().connect(on(&RecordTab::refill));
   }
 
-  void edit_plan() { open_form<PlanForm>(plan_); }
+  void edit_plan() {
+    const auto plan = with_store(&CarePlanDb::get_plan, patient_id_);
+    if (status_.report(plan, {}, "DB-Fehler: ")) open_form<PlanForm>(*plan);
+  }
   void add_entry() { edit_entry({.patient_id = patient_id_}); }
   void edit_entry(const CarePlanEntry& entry) { open_form<EntryForm>(entry); }
   void review() {

@@ -200,26 +200,38 @@ class PatientForm : public FormWindow {
     return fail("Ungültiges Geburtsdatum (TT/MM/JJJJ).");
   }
 
+  // Two people may change different fields at the same time, but not the same one.
+  Result<> merge_into(Patient& patient) const {
+    const Patient stored = patient;
+    if (const auto filled = fill(patient); !filled) return filled;
+    bool contested = false;
+    base::for_each_field<Patient>([&](const auto& field) {
+      const auto &now = stored.*field.member, &entered = patient.*field.member;
+      contested = contested || (entered != now && now != opened_.*field.member);
+    });
+    return contested ? fail(db::changed_meanwhile) : Result<>();
+  }
+
   Result<> store() override {
     Patient checked = opened_;
     if (const auto filled = fill(checked); !filled) return filled;
 
     bool opened = false;
+    Result<> merged;
     const auto saved = with_store<PatientDb>([&](PatientDb& patients) {
       opened = true;
       if (new_) return patients.create(checked).map([&](std::int64_t id) { stored_id_ = id; });
-      // Somebody else may have changed her since the form was opened, or be at it right now.
       return patients.change(opened_.id, [&](Patient& patient) {
         const auto on_the_bill = [&] {
           return std::tuple(patient.care_level, patient.insurance_name, patient.insurance_company_id);
         };
         const auto before = on_the_bill();
-        const auto filled = fill(patient);
+        merged = merge_into(patient);
         changed_the_bill_ = on_the_bill() != before;
-        return filled;
+        return merged;
       });
     });
-    if (saved) return {};
+    if (saved || !merged) return merged;
     fmt::print(stderr, "[SAVE-ERR] PatientDb::{} failed: {}\n", opened ? "save" : "new", saved.error().text);
     return fail(opened ? "Fehler beim Speichern in der Datenbank." : "Fehler: Datenbankverbindung fehlgeschlagen.");
   }

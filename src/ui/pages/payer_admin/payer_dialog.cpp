@@ -5,11 +5,13 @@
 namespace ui::payer_admin {
 
 using namespace kit;
+using db::payer_db::PayerDb;
 using models::payer::Payer;
 
 PayerDialog::PayerDialog(Gtk::Widget* owner, const Payer& payer)
     : FormWindow(owner, payer.id == 0 ? "Neuer Kostenträger" : "Kostenträger bearbeiten", "Speichern", {600, 700}),
-      payer_(payer) {
+      read_(read_again(payer, &PayerDb::get_by_id)),
+      payer_(read_) {
   add({heading("Basisinformationen")});
   add_fields({{"Name:", name_}, {"IK-Nummer:", ik_number_}, {"Art:", kinds()}});
   add({captioned("Aktiv:", active_)});
@@ -25,10 +27,10 @@ PayerDialog::PayerDialog(Gtk::Widget* owner, const Payer& payer)
               {"Notizen:", entry("Notizen", &Payer::notes)},
               {"Vereinbarungen / Details:", terms_}});
 
-  name_.set(payer.name);
-  ik_number_.set(payer.ik_number);
-  active_.set(payer.active);
-  terms_.set(payer.agreement_terms.value_or(""));
+  name_.set(read_.name);
+  ik_number_.set(read_.ik_number);
+  active_.set(read_.active);
+  terms_.set(read_.agreement_terms.value_or(""));
 }
 
 TextField& PayerDialog::entry(const std::string& placeholder, Member member, int characters) {
@@ -66,9 +68,7 @@ Result<> PayerDialog::store() {
   for (const auto& [member, field] : entries_) payer_.*member = field->typed();
   payer_.agreement_terms = terms_.typed();
   payer_.created_at = payer_.updated_at = base::dates::now();
-  if (take(with_store(&db::payer_db::PayerDb::save, payer_)) == 0)
-    return fail("Nicht gespeichert: Dieser Kostenträger wurde inzwischen gelöscht.");
-  return {};
+  return with_store(&PayerDb::save, payer_, read_);
 }
 
 }  // namespace ui::payer_admin

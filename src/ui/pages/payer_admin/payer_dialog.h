@@ -21,6 +21,7 @@ class PayerDialog : public kit::FormWindow {
   kit::Item address(Member street, Member postal_code, Member city);
   kit::Item kinds();
 
+  const models::payer::Payer read_;
   models::payer::Payer payer_;
   kit::TextField name_{"z.B. AOK Bayern"}, ik_number_{"Institutionen-Kennzahl"};
   kit::Switch active_;

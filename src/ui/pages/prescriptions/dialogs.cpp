@@ -2,11 +2,13 @@
 
 #include "base/numbers.h"
 #include "business/care/prescriptions.h"
+#include "db/prescription_db.h"
 #include "ui/kit/kit.h"
 #include "ui/shared/patient_drop_down.h"
 
 using namespace ui::kit;
 using business::ocr::OCRResult;
+using db::prescription_db::PrescriptionDb;
 using models::prescription::Prescription;
 using models::prescription::PrescriptionStatus;
 
@@ -19,7 +21,7 @@ class PrescriptionForm : public FormWindow {
  public:
   PrescriptionForm(Gtk::Widget* owner, const Prescription& prescription, const Saved& on_saved)
       : FormWindow(owner, prescription.id ? "Verordnung bearbeiten" : "Neue Verordnung", "Speichern", {560}),
-        id_(prescription.id) {
+        stored_(read_again(prescription, &PrescriptionDb::get_by_id)) {
     constexpr const char* bad_date = "Ungültiges Datum. Bitte TT.MM.JJJJ.";
     add_row({{"Patienten-ID:", patient_id_}, {"Art:", type_}});
     add_fields({{"Verordnungsnummer:", number_}});
@@ -29,15 +31,16 @@ class PrescriptionForm : public FormWindow {
     add_fields({{"Arzt-Adresse:", doctor_address_}});
     add_row({{"Genehmigt:", approved_}, {"Verbraucht:", used_}, {"Status:", state_}});
     add_fields({{"Notizen:", notes_}});
-    fill(prescription);
-    signal_stored().connect([this, on_saved] { on_saved(id_); });
+    fill();
+    signal_stored().connect([this, on_saved] { on_saved(stored_.id); });
   }
 
  private:
-  void fill(const Prescription& prescription) {
+  void fill() {
+    const Prescription& prescription = stored_;
     patient_id_.set(fmt::to_string(prescription.patient_id));
-    patient_id_.set_sensitive(id_ == 0);  // a stored prescription stays with its patient
-    if (id_) type_.select_stored(prescription.prescription_type, prescription.prescription_type);
+    patient_id_.set_sensitive(prescription.id == 0);  // a stored prescription stays with its patient
+    if (prescription.id) type_.select_stored(prescription.prescription_type, prescription.prescription_type);
     number_.set(prescription.prescription_number);
     issued_.set(prescription.issued_date);
     valid_until_.set(prescription.valid_until);
@@ -53,8 +56,8 @@ class PrescriptionForm : public FormWindow {
   }
 
   Result<> store() override {
-    id_ = take(business::prescriptions::save(
-        {.id = id_,
+    stored_.id = take(business::prescriptions::save(
+        {.id = stored_.id,
          .patient_id = base::numbers::parse<std::int64_t>(patient_id_.trimmed()).value_or(0),
          .prescription_type = take(type_.value()),
          .prescription_number = number_.typed(),
@@ -68,11 +71,12 @@ class PrescriptionForm : public FormWindow {
          .quantity_approved = static_cast<std::int32_t>(take(approved_.value())),
          .quantity_used = static_cast<std::int32_t>(take(used_.value())),
          .status = take(state_.value()),
-         .notes = notes_.typed()}));
+         .notes = notes_.typed()},
+        stored_));
     return {};
   }
 
-  std::int64_t id_;
+  Prescription stored_;
   DigitsField patient_id_{"", 8};
   TextField number_{"", 20}, diagnosis_key_{"z.B. I10.0", 10}, diagnosis_;
   TextField doctor_, doctor_ik_{"", 12}, doctor_address_;

@@ -46,20 +46,19 @@ class ServiceTypeForm : public FormWindow {
 
  private:
   Result<> store() override {
-    type_.name = name_.trimmed();
-    if (type_.name.empty()) return fail("Bitte geben Sie einen Namen ein.");
-    type_.description = description_.trimmed();
-    type_.default_duration_minutes = std::max(5, take(duration_.optional_value()).value_or(30));
-    type_.category = take(category_.value());
-    type_.lk_code = take(lk_.value());
-    type_.active = active_.value();
-    if (type_.id == 0) return stored(with_store(&ServiceCatalogDb::insert_service_type, type_));
-    if (take(with_store(&ServiceCatalogDb::update_service_type, type_)) == 0)
-      return fail("Diese Leistungsart wurde inzwischen gelöscht.");
-    return {};
+    ServiceType type = type_;
+    type.name = name_.trimmed();
+    if (type.name.empty()) return fail("Bitte geben Sie einen Namen ein.");
+    type.description = description_.trimmed();
+    type.default_duration_minutes = std::max(5, take(duration_.optional_value()).value_or(30));
+    type.category = take(category_.value());
+    type.lk_code = take(lk_.value());
+    type.active = active_.value();
+    if (type.id == 0) return stored(with_store(&ServiceCatalogDb::insert_service_type, type));
+    return with_store(&ServiceCatalogDb::update_service_type, type, type_);
   }
 
-  ServiceType type_;
+  const ServiceType type_;  // as stored
   TextField name_, description_;
   NumberField duration_;
   Choice<std::string> category_{categories()};
