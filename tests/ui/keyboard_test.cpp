@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/kit.h"
 #include "ui/shell/login/login.h"
@@ -52,7 +53,48 @@ struct TwoPages : FormWindow {
   std::string& kept_;
 };
 
+struct Form : FormWindow {
+  explicit Form(std::string& kept) : FormWindow(nullptr, "Formular"), kept_(kept) {
+    add_fields({{"Name:", name}, {"Stunden:", hours}, {"Aktiv:", on}, {"Notizen:", note}, {"Ort:", place}});
+    add({tick});
+    set_focus(name);
+  }
+  Result<> store() override {
+    kept_ = fmt::format("{}|{}|{}|{}|{}|{}", name.typed(), take(hours.value()), on.value(), note.typed(), place.typed(),
+                        tick.value());
+    return {};
+  }
+
+  TextField name, place;
+  SpinField hours{0, 23};
+  Switch on;
+  NoteField note{2};
+  Check tick{"Sync"};
+  std::string& kept_;
+};
+
 }  // namespace
+
+TEST_F(Keyboard, EnterGoesWhereTabGoesAndSendsAFormOnlyFromItsEnd) {
+  support::Hand hand;
+  std::string kept;
+  auto& form = ui::windows::open<Form>(kept);
+  screen.settle();
+  hand.type("Adam");
+  for (Gtk::Widget* next : std::initializer_list<Gtk::Widget*>{&form.hours, &form.on, &form.note}) {
+    hand.key("Return");
+    EXPECT_TRUE(is_in(*next));
+  }
+  hand.type("eins");
+  hand.key("Return");
+  hand.type("zwei");
+  hand.key("Tab");
+  for (const char* field : {"Ort:", "Sync"}) {
+    EXPECT_EQ(kept, "") << field;
+    hand.key("Return");
+  }
+  EXPECT_EQ(kept, "Adam|0|false|eins\nzwei||false");
+}
 
 TEST_F(Keyboard, EnterTurnsAFormsPagesAndSendsItWithItsTick) {
   std::string kept;
