@@ -6,14 +6,15 @@ namespace db::billed {
 namespace {
 
 constexpr char select_totals[] =
-    R"(SELECT patient_id, substr(period_start, 1, 7) AS month, total(round(total_amount, 2))
+    R"(SELECT patient_id, substr(period_start, 1, 7), total(round(total_amount, 2))
     FROM invoices WHERE status <> 'storniert' AND category = ?1 )";
 
 }  // namespace
 
 void drop_billed_lines(SQLite::Database& connection, models::invoice::Invoice& invoice) {
+  // The ids alone: the services themselves lie all over a large file.
   SQLite::Statement billed(connection,
-                           std::string("SELECT 1 FROM care_services WHERE id = ?1 AND ") + service_is_billed);
+                           std::string("SELECT 1 FROM (SELECT ?1 AS id) AS care_services WHERE ") + service_is_billed);
   std::erase_if(invoice.items, [&](const models::invoice::InvoiceItem& item) {
     billed.reset();
     bind(billed, 1, item.care_service_id);
@@ -32,9 +33,10 @@ MonthTotals totals_by_month(SQLite::Database& connection, const std::string& cat
 
 double total_of_month(SQLite::Database& connection, std::int64_t patient_id, const std::string& category,
                       base::dates::Date day_of_month) {
+  const base::dates::Date start = day_of_month.year() / day_of_month.month() / 1;
   SQLite::Statement row =
-      query(connection, std::string(select_totals) + "AND patient_id = ?2 AND month = substr(?3, 1, 7)", category,
-            patient_id, day_of_month);
+      query(connection, std::string(select_totals) + "AND patient_id = ?2 AND period_start >= ?3 AND period_start < ?4",
+            category, patient_id, start, start + date::months(1));
   row.executeStep();
   return base::numbers::whole_cents(value_at<double>(row, 2));
 }

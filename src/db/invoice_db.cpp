@@ -45,7 +45,8 @@ CREATE TABLE IF NOT EXISTS invoice_items (
     FOREIGN KEY (care_service_id) REFERENCES care_services(id)
 );
 CREATE INDEX IF NOT EXISTS invoices_by_period ON invoices (category, period_start);
-CREATE INDEX IF NOT EXISTS invoices_by_patient ON invoices (patient_id);
+DROP INDEX IF EXISTS invoices_by_patient;
+CREATE INDEX IF NOT EXISTS invoices_by_patient_and_period ON invoices (patient_id, category, period_start);
 CREATE INDEX IF NOT EXISTS invoice_items_by_invoice ON invoice_items (invoice_id);
 DROP INDEX IF EXISTS invoice_items_by_service;
 CREATE INDEX IF NOT EXISTS invoice_items_billing_service ON invoice_items (care_service_id, invoice_id);
