@@ -28,9 +28,12 @@ void watch(Gtk::Window& window) {
     window.set_focus_visible(false);
   });
   window.add_controller(click);
-  const auto show_focus = [&window] {
-    if (in_use && !window.get_focus_visible()) window.set_focus_visible(true);
-  };
+  // Tracked, since a screen reader may hold on to a window that was closed, and GTK goes on hiding its focus.
+  const auto show_focus = sigc::track_object(
+      [&window] {
+        if (in_use && !window.get_focus_visible()) window.set_focus_visible(true);
+      },
+      window);
   window.signal_map().connect(show_focus);
   window.property_focus_visible().signal_changed().connect(show_focus);
 }
