@@ -203,7 +203,9 @@ void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
 }  // namespace
 
 void show_no_folder() {
-  if (gtk_init_check()) show_not_opened("Der Datenordner lässt sich nicht anlegen.");
+  if (!gtk_init_check()) return;
+  const auto app = Gtk::Application::create(application_id);  // there are no windows without one
+  show_not_opened("Der Datenordner lässt sich nicht anlegen.");
 }
 
 int run(int argc, char** argv) {
