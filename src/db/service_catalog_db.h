@@ -29,8 +29,8 @@ class ServiceCatalogDb {
 
   // The id of the new row. No type becomes active under the name of another active one, capitals aside.
   Result<std::int64_t> insert_service_type(const ServiceType& type);
-  // Replaces the one that was `read`, unless somebody else has changed it. A renamed type takes along the services that it
-  // prices and that stand on no invoice yet, which may take a while.
+  // Replaces the one that was `read`, unless somebody else has changed it. A renamed type takes along the services that
+  // it prices and that stand on no invoice yet, which may take a while.
   Result<> update_service_type(const ServiceType& type, const ServiceType& read);
   // The number of rows deleted. A type takes its prices with it, and stays while it prices services that stand on no
   // invoice yet.
