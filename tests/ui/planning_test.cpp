@@ -16,22 +16,34 @@ struct PlanningPages : testing::Test, support::Screen, support::Service {
     database.exec("CREATE TRIGGER refuse BEFORE " + change + " BEGIN SELECT RAISE(ABORT, 'Platte voll'); END");
   }
 
-  // GTK has no way to make up a drag, so the line that shows the text hears of the drop directly.
-  static bool drop_on(const std::string& text, const char* dragged) {
-    finish_work();
-    gboolean taken = false;
+  template <class Controller>
+  static Glib::RefPtr<Controller> on_line(const std::string& text) {
     for (Gtk::Label* label : all<Gtk::Label>()) {
       if (label->get_text().raw().find(text) == std::string::npos) continue;
-      Glib::Value<Glib::ustring> value;
-      value.init(G_TYPE_STRING);
-      value.set(dragged);
       Gtk::Widget* line = label;
-      while (!line->get_parent()->has_css_class("list-card")) line = line->get_parent();
+      while (line->get_parent() && !line->get_parent()->has_css_class("list-card")) line = line->get_parent();
       const auto controllers = line->observe_controllers();
       for (guint place = 0; place < controllers->get_n_items(); ++place)
-        if (const auto target = std::dynamic_pointer_cast<Gtk::DropTarget>(controllers->get_object(place)))
-          g_signal_emit_by_name(target->gobj(), "drop", value.gobj(), 0.0, 0.0, &taken);
+        if (const auto found = std::dynamic_pointer_cast<Controller>(controllers->get_object(place))) return found;
     }
+    return {};
+  }
+
+  // GTK has no way to make up a drag, so the lines that show the texts hear of it directly. Where none shows the second
+  // text, that itself is dropped, as from another program.
+  static bool drop_on(const std::string& text, const char* dragged) {
+    finish_work();
+    Glib::Value<Glib::ustring> value;
+    value.init(G_TYPE_STRING);
+    value.set(dragged);
+    if (const auto source = on_line<Gtk::DragSource>(dragged)) {
+      GdkContentProvider* content = nullptr;
+      g_signal_emit_by_name(source->gobj(), "prepare", 1.0, 1.0, &content);
+      gdk_content_provider_get_value(content, value.gobj(), nullptr);
+      g_object_unref(content);
+    }
+    gboolean taken = false;
+    g_signal_emit_by_name(on_line<Gtk::DropTarget>(text)->gobj(), "drop", value.gobj(), 0.0, 0.0, &taken);
     settle();
     return taken;
   }
@@ -139,13 +151,12 @@ TEST_F(PlanningPages, VisitsAreSwappedMovedFilteredAndDeleted) {
               "VALUES (2, '2020-01-01', '2999-01-01')");
   open("deployment");
   EXPECT_TRUE(shows("Abwesend: Otto Krause (bis 2999-01-01) — Einsätze entsprechend anpassen!"));
-  EXPECT_FALSE(drop_on("Maria Becker", "1"));
-  EXPECT_FALSE(drop_on("Maria Becker", "2 "));
-  EXPECT_TRUE(drop_on("Maria Becker", "2"));
+  EXPECT_FALSE(drop_on("Maria Becker", "Maria Becker"));
+  EXPECT_FALSE(drop_on("Maria Becker", "eine Notiz"));
+  EXPECT_TRUE(drop_on("Maria Becker", "Otto Krause"));
   EXPECT_TRUE(shows("Anna Meier - 11:00"));
+  EXPECT_TRUE(drop_on(today, "Maria Becker"));
   choose("Ansicht:", "Heute");
-  EXPECT_FALSE(shows("Maria Becker"));
-  EXPECT_TRUE(drop_on(today, "1"));
   EXPECT_TRUE(shows("Tagesgesamt: 2 Einsätze"));
 
   choose("Filter:", "Anna Meier");
