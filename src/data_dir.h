@@ -13,7 +13,8 @@ std::optional<std::filesystem::path> read_override(const std::string& variable);
 // The data folder that the environment asks for.
 std::filesystem::path default_root();
 
-// Creates the data folder, enters it and remembers it; ends the process with exit code 1 when it cannot be created.
+// Creates the data folder, for its owner alone, enters it and remembers it. Where it cannot be created, standard error
+// says why, and `root` stays empty.
 std::filesystem::path init();
 
 // The data folder, once `init` has run.
