@@ -73,6 +73,13 @@ Result<int> CareServiceDb::add(std::int64_t patient_id, base::dates::Date servic
   return add_care_service(*connection_, patient_id, service_date, service_type, description, minutes);
 }
 
+Result<bool> CareServiceDb::is_unknown(const std::string& service_type) const {
+  return attempt([&] {
+    return query(*connection_, "SELECT 1 FROM service_types").executeStep() &&
+           !take(kind_of(*connection_, service_type)).in_catalogue;
+  });
+}
+
 Result<std::vector<CareService>> CareServiceDb::get_by_patient(std::int64_t patient_id) const {
   return attempt([&] {
     return read_all<CareService>(query(

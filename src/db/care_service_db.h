@@ -43,6 +43,9 @@ class CareServiceDb {
   Result<int> add(std::int64_t patient_id, base::dates::Date service_date, const std::string& service_type,
                   const std::string& description, std::int32_t minutes);
 
+  // Whether the catalogue has types, but no active one of that name: then it is private, which somebody may not mean.
+  Result<bool> is_unknown(const std::string& service_type) const;
+
   Result<std::vector<CareService>> get_by_patient(std::int64_t patient_id) const;
   // From that day up to, and without, the end. A service whose day cannot be read may be one of them, and fails the
   // list.

@@ -120,6 +120,29 @@ TEST_F(BillingPages, WatchABudgetFromItsLimitToItsAlert) {
   EXPECT_TRUE(comes_to_show("Keine Budgets vorhanden."));
 }
 
+TEST_F(BillingPages, ANewYearsLimitReplacesNoOldOne) {
+  const std::string last_year = std::to_string(std::stoi(year) - 1);
+  for (const char* table : {"budget_limits", "budgets"})
+    tables.run(
+        fmt::format("INSERT INTO {} (patient_id, billing_category, period_start, period_end, limit_amount, {}) "
+                    "VALUES (1, 'SGB XI', '{}-01-01', '{}-12-31', 900, {})",
+                    table, table == std::string("budgets") ? "last_updated" : "notes, created_at, updated_at",
+                    last_year, last_year, table == std::string("budgets") ? "''" : "'alt', '', ''"));
+  screen.open("budget");
+  screen.choose("Jahr:", last_year);
+  ASSERT_TRUE(comes_to_show("0.00 € / 900.00 €"));
+  screen.click("Limit");
+  EXPECT_EQ(screen.typed("Limit-Betrag (€)"), "");
+  screen.type("Limit-Betrag (€)", "950");
+  screen.click("Speichern");
+  // Now there is a limit for this year, and the row is about its own.
+  screen.click("Limit");
+  EXPECT_EQ(screen.typed("Limit-Betrag (€)"), "900.00");
+  EXPECT_EQ(screen.typed("Notiz (optional)"), "alt");
+  screen.click("Speichern");
+  EXPECT_EQ(tables.rows("SELECT limit_amount, notes FROM budget_limits"), "900.0|alt\n950.0|");
+}
+
 TEST_F(BillingPages, KeepAPayerFromItsEntryToItsDeletion) {
   screen.open("payer");
   screen.click("Neuer Eintrag");

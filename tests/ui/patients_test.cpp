@@ -240,7 +240,11 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   database.exec("CREATE TABLE others (patient_id INTEGER REFERENCES patients(id)); INSERT INTO others VALUES (2)");
   open();
   state.set_current_patient_id(1);
+  database.exec(R"(INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by,
+    created_at, updated_at) VALUES (1, '', '2025-03-05', 45, '', '', ''))");
   choose_in_row("Klein, Eva", "Löschen");
+  EXPECT_TRUE(screen.shows("Patient Klein, Eva wirklich löschen?"));
+  EXPECT_TRUE(screen.shows("0 Rechnung(en), 1 nicht abgerechnete Leistung(en), 0 Medikamentengabe(n)"));
   screen.click("Cancel");
   EXPECT_EQ(count(), "2");
   choose_in_row("Klein, Eva", "Löschen");
@@ -255,6 +259,20 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   EXPECT_TRUE(screen.shows("FOREIGN KEY constraint failed"));
   screen.click("OK");
   EXPECT_TRUE(screen.shows("Groß, Eva"));
+}
+
+TEST_F(PatientsPage, SaysThatAnotherCareLevelCountsForEarlierMonthsToo) {
+  insert(patient("Klein"));
+  open();
+  database.exec(R"(INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by,
+    created_at, updated_at) SELECT 1, '', day, 45, '', '', '' FROM (SELECT '2025-03-05' AS day UNION SELECT date('now')))");
+  for (const auto& [field, told] : {std::pair{"Versichertennummer", false}, {"Pflegegrad (1-5)", true}}) {
+    choose_in_row("Klein, Eva", "Bearbeiten");
+    screen.click("Versicherung");
+    screen.type(field, "4");
+    screen.click("Speichern");
+    EXPECT_EQ(screen.shows("1 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet."), told) << field;
+  }
 }
 
 TEST_F(PatientsPage, ShowsOnlyATokenThatIsStored) {

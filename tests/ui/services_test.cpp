@@ -49,16 +49,23 @@ TEST_F(ServicePages, TakeAServiceFromTheCatalogueIntoTheDocumentation) {
 
   show_tab(1);
   screen.click("Neuer Preis");
-  screen.choose("Abrechnungskategorie:", "SGB XI");
   screen.type("Preis pro Minute (€):", "0,80");
   screen.click("Speichern");
+  EXPECT_TRUE(
+      screen.shows("Unter SGB XI gilt für 'Große Körperpflege' der Leistungskomplex 7b und nicht dieser Preis."));
+  screen.click("OK");
   EXPECT_TRUE(screen.shows("Große Körperpflege  |  SGB XI  |  0.80€/Min  |  ab 20"));
   EXPECT_EQ(value(database, "SELECT rate_per_minute || ' ' || (valid_from = date('now', 'localtime')) FROM price_list"),
             "0.8 1");
 
   state.navigate("docs");
   const std::string today = base::dates::shown(base::dates::today());
-  record(today, "große körperpflege", "30");
+  record(today, "große körperpflge", "30");
+  EXPECT_TRUE(screen.shows("'große körperpflge' steht nicht im Leistungskatalog."));
+  screen.click("Zurück");
+  EXPECT_EQ(value(database, "SELECT count(*) FROM care_services"), "0");
+  screen.type("Art der Leistung", "große körperpflege");
+  screen.click("Speichern");
   EXPECT_TRUE(screen.shows(today + " - Große Körperpflege"));
   EXPECT_TRUE(screen.shows("30 min"));
   EXPECT_EQ(
@@ -103,6 +110,7 @@ TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
   }
   EXPECT_EQ(value(database, "SELECT count(*) FROM care_services"), "0");
   record("1.3.2025", "", "");
+  screen.click("Trotzdem speichern");
   EXPECT_EQ(value(database, "SELECT service_date || duration_minutes FROM care_services"), "2025-03-010");
 }
 
@@ -139,6 +147,7 @@ TEST_F(ServicePages, DeleteOnlyWhatIsConfirmed) {
     screen.click("Löschen");
     EXPECT_TRUE(screen.shows("Leistungsart '<b>Baden</b> & Co' wirklich löschen?"));
     screen.click(answer);
+    screen.finish_work();
   }
   EXPECT_TRUE(screen.shows("Keine Leistungsarten definiert."));
   show_tab(1);
@@ -152,6 +161,7 @@ TEST_F(ServicePages, SaySoWhenATypeIsGone) {
   screen.click("Bearbeiten");
   database.exec("DELETE FROM service_types");
   screen.click("Speichern");
+  screen.finish_work();
   EXPECT_TRUE(screen.shows("Dieser Eintrag wurde inzwischen gelöscht."));
   screen.click("Abbrechen");
   screen.click("Baden");
@@ -168,6 +178,7 @@ TEST_F(ServicePages, ChangeNothingElseOfAServiceType) {
   screen.click("Bearbeiten");
   screen.type("Name:", "Duschen");
   screen.click("Speichern");
+  screen.finish_work();
   EXPECT_EQ(value(database, "SELECT name || category || lk_code FROM service_types"), "DuschenSGB VII18");
 }
 

@@ -5,6 +5,7 @@
 
 #include <sqlite3.h>
 
+#include "ui/kit/background.h"
 #include "ui/kit/fields.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/presses.h"
@@ -79,6 +80,11 @@ void guard_windows() {
   guard_new_windows(windows, 0, 0, g_list_model_get_n_items(windows), nullptr);
   g_signal_connect(windows, "items-changed", G_CALLBACK(guard_new_windows), nullptr);
 }
+
+// How a form's `store` ends where it needs an answer first.
+struct Unconfirmed {
+  Question question;
+};
 
 // The database speaks in its own short words; "FOREIGN KEY constraint failed" tells nobody anything.
 std::string sentence_of(const base::Error& error) {
@@ -236,12 +242,30 @@ void FormWindow::add_page(const std::string& name, const std::string& title) {
   pages_->add(scrolled(content_), name, title);
 }
 
+void FormWindow::confirm(const Question& question) const {
+  if (question.text != confirmed_) throw Unconfirmed{question};
+}
+
 void FormWindow::accept() {
+  beside_ = nullptr;
   try {
     base::take(store());
+  } catch (const Unconfirmed& open) {
+    return ask(this, open.question, on(&FormWindow::accept_confirmed, open.question.text));
   } catch (const base::Failure& failure) {
-    return status_.failed(sentence_of(failure.error()));
+    return finish(tl::unexpected(failure.error()));
   }
+  if (!beside_) return finish({});
+  background::run(*this, {{*content_, buttons_}, &status_, "Speichern …"}, beside_, on(&FormWindow::finish));
+}
+
+void FormWindow::accept_confirmed(const std::string& question) {
+  confirmed_ = question;
+  accept();
+}
+
+void FormWindow::finish(const base::Result<>& stored) {
+  if (!stored) return status_.failed(sentence_of(stored.error()));
   close();
   stored_.emit();
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -83,7 +84,6 @@ class Dialog : public Gtk::Window, public kit::Handlers {
   kit::StatusLine status_;  // above everything, so that it is seen
   Gtk::Box* content_;
 
- private:
   Gtk::Box& buttons_;
 };
 
@@ -114,6 +114,12 @@ class FormWindow : public Dialog {
     return listed;
   }
 
+  // For `store`. The first leaves what may take longer than a tenth of a second to a worker; the form is locked
+  // meanwhile, and closes once that succeeded. The second ends it with a question, unless that was answered with "yes",
+  // which stores.
+  void store_beside(std::function<base::Result<>()> work) { beside_ = std::move(work); }
+  void confirm(const Question& question) const;
+
   // Captions with their fields below them.
   void add_fields(const std::vector<std::pair<std::string, kit::Item>>& fields);
   // Several of those beside each other.
@@ -123,8 +129,12 @@ class FormWindow : public Dialog {
 
  private:
   void accept();
+  void accept_confirmed(const std::string& question);
+  void finish(const base::Result<>& stored);
 
   Gtk::Stack* pages_ = nullptr;
+  std::string confirmed_;
+  std::function<base::Result<>()> beside_;
   sigc::signal<void()> stored_;
 };
 

@@ -34,6 +34,11 @@ class CareServiceForm : public FormWindow {
     const auto day = take(date_.value());
     const auto patient = take(patient_.value("Bitte legen Sie zuerst einen Patienten an."));
     const int minutes = take(minutes_.optional_value()).value_or(0);
+    if (take(with_store(&CareServiceDb::is_unknown, service_type_.typed())))
+      confirm({service_type_.trimmed().empty()
+                   ? "Die Art der Leistung fehlt."
+                   : fmt::format("'{}' steht nicht im Leistungskatalog.", service_type_.typed()),
+               "Die Leistung wird dem Patienten privat berechnet.", "Trotzdem speichern", "Zurück"});
     return stored(with_store(&CareServiceDb::add, patient, day, service_type_.typed(), description_.typed(), minutes));
   }
 

@@ -1,12 +1,13 @@
 #include "base/numbers.h"
+#include "business/billing/leistungskomplexe.h"
 #include "db/service_catalog_db.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/service_catalog/tabs.h"
 
 using namespace ui::kit;
 using db::service_catalog_db::ServiceCatalogDb;
-using models::service_catalog::PriceListItem;
-using models::service_catalog::ServiceType;
+using namespace models::service_catalog;
+using business::leistungskomplexe::find_lk;
 
 namespace ui::service_catalog {
 namespace {
@@ -16,12 +17,13 @@ class PriceForm : public FormWindow {
   explicit PriceForm(Gtk::Widget* owner) : FormWindow(owner, "Neuer Preis") {
     const auto active = with_store(&ServiceCatalogDb::get_active_service_types);
     status_.report(active);
+    types_ = active.value_or(std::vector<ServiceType>());
     Choices<std::int64_t> types;
-    for (const ServiceType& type : active.value_or(std::vector<ServiceType>()))
-      types.emplace_back(type.id, fmt::format("{} (ID:{})", type.name, type.id));
-    type_.offer(types);
+    for (const ServiceType& type : types_) types.emplace_back(type.id, fmt::format("{} (ID:{})", type.name, type.id));
+    type_.on_change(on(&PriceForm::follow_type)).offer(types);
     const auto& categories = models::billing_category::texts;
     category_.offer(choices_of({categories.begin(), categories.end()}));
+    follow_type();
     rate_.set(0);
     from_.set(base::dates::today());
     add_fields({{"Leistungsart:", type_},
@@ -33,7 +35,26 @@ class PriceForm : public FormWindow {
                 {"Notizen:", notes_}});
   }
 
+  // Why the price that was stored will never count; empty where it will.
+  std::string overruled() const {
+    const ServiceType* type = chosen_type();
+    const auto* lk = type ? find_lk(type->lk_code.value_or("")) : nullptr;
+    if (!lk || category_.chosen() != as_str(BillingCategory::SgbXi)) return "";
+    return fmt::format("Unter SGB XI gilt für '{}' der Leistungskomplex {} und nicht dieser Preis.", type->name,
+                       lk->code);
+  }
+
  private:
+  const ServiceType* chosen_type() const {
+    const auto found = std::ranges::find(types_, type_.chosen(), &ServiceType::id);
+    return found == types_.end() ? nullptr : &*found;
+  }
+
+  void follow_type() {
+    if (const ServiceType* type = chosen_type())
+      category_.select(type->category == every_category ? as_str(BillingCategory::Privat) : type->category);
+  }
+
   Result<> store() override {
     if (!type_.chosen()) return fail("Bitte legen Sie zuerst eine aktive Leistungsart an.");
     PriceListItem price;
@@ -50,6 +71,7 @@ class PriceForm : public FormWindow {
     return stored(with_store(&ServiceCatalogDb::insert_price, price));
   }
 
+  std::vector<ServiceType> types_;
   Choice<std::int64_t> type_;
   Choice<std::string> category_;
   AmountField rate_{"", Money::rate}, flat_rate_{"z.B. 5.00"};
@@ -77,7 +99,15 @@ class PricesTab : public View {
                 button("Löschen", on(&PricesTab::ask_to_remove, price.id))});
   }
 
-  void add_price() { windows::open<PriceForm>(this).signal_stored().connect(on(&PricesTab::refill)); }
+  void add_price() {
+    auto& form = windows::open<PriceForm>(this);
+    form.signal_stored().connect(on(&PricesTab::after_storing, &form));
+  }
+
+  void after_storing(const PriceForm* form) {
+    refill();
+    if (const std::string why = form->overruled(); !why.empty()) show_message(this, "Hinweis", why);
+  }
 
   void ask_to_remove(std::int64_t id) { ask(this, {"Preis wirklich löschen?"}, on(&PricesTab::remove, id)); }
 

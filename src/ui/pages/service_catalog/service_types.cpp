@@ -55,7 +55,9 @@ class ServiceTypeForm : public FormWindow {
     type.lk_code = take(lk_.value());
     type.active = active_.value();
     if (type.id == 0) return stored(with_store(&ServiceCatalogDb::insert_service_type, type));
-    return with_store(&ServiceCatalogDb::update_service_type, type, type_);
+    // Another name also goes to the services that are not billed yet.
+    store_beside([type, read = type_] { return with_store(&ServiceCatalogDb::update_service_type, type, read); });
+    return {};
   }
 
   const ServiceType type_;  // as stored
@@ -110,8 +112,13 @@ class ServiceTypesTab : public View {
   }
 
   void remove(std::int64_t id) {
-    if (const auto removed = with_store(&ServiceCatalogDb::delete_service_type, id); !removed)
-      show_not_deleted(this, removed.error());
+    background::run(
+        *this, [id] { return with_store(&ServiceCatalogDb::delete_service_type, id); },
+        on(&ServiceTypesTab::after_removing));
+  }
+
+  void after_removing(const Result<int>& removed) {
+    if (!removed) show_not_deleted(this, removed.error());
     refill();
   }
 
