@@ -2,6 +2,7 @@
 
 #include <map>
 #include <set>
+#include <unordered_map>
 
 #include <fmt/format.h>
 
@@ -19,29 +20,31 @@ using db::care_service_db::CareServiceDb;
 using db::invoice_db::InvoiceDb;
 using Patients = std::map<std::int64_t, const models::patient::Patient*>;
 
-// Counts services, and remembers the first ten patients and days.
+// Counts services, and remembers the first day of each patient.
 class Services {
  public:
   void add(std::int64_t patient_id, const std::string& day) {
     ++number_;
-    if (first_.size() == most_named && std::pair(day, patient_id) >= *first_.rbegin()) return;
-    first_.emplace(day, patient_id);
-    if (first_.size() > most_named) first_.erase(std::prev(first_.end()));
+    std::string& first = first_days_.try_emplace(patient_id, day).first->second;
+    if (day < first) first = day;
   }
   void tell(const char* finding, const Patients& patients, std::vector<std::string>& hints) const {
+    constexpr std::size_t most_named = 10;
     if (number_ == 0) return;
+    std::set<std::pair<std::string, std::int64_t>> by_day;
+    for (const auto& [id, day] : first_days_) by_day.emplace(day, id);
     std::vector<std::string> named;
-    for (const auto& [day, id] : first_)
-      named.push_back(fmt::format("{} ({})", models::person::full_name(*patients.at(id)),
-                                  base::dates::shown(base::dates::parse_date(day).value())));
+    for (const auto& [day, id] : by_day)
+      if (named.size() < most_named)
+        named.push_back(fmt::format("{} ({})", models::person::full_name(*patients.at(id)),
+                                    base::dates::shown(base::dates::parse_date(day).value())));
     hints.push_back(
-        fmt::format("{} {}: {}{}", number_, finding, fmt::join(named, ", "), first_.size() == most_named ? " …" : ""));
+        fmt::format("{} {}: {}{}", number_, finding, fmt::join(named, ", "), by_day.size() > most_named ? " …" : ""));
   }
 
  private:
-  static constexpr std::size_t most_named = 10;
   std::size_t number_ = 0;
-  std::set<std::pair<std::string, std::int64_t>> first_;
+  std::unordered_map<std::int64_t, std::string> first_days_;
 };
 
 // The patients and months for which the insurer pays nothing more.

@@ -10,7 +10,7 @@
 // future because of a slip.
 namespace business::overlooked {
 
-// A line for each of the two kinds, with the first patients and days.
+// A line for each of the two kinds, with the first patients and the first day of each.
 std::vector<std::string> hints(const std::string& category, date::year_month billed,
                                const std::vector<models::patient::Patient>& patients);
 
