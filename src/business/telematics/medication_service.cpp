@@ -33,8 +33,14 @@ std::string profile_of(Kind kind) { return fmt::format("{}/fhir/StructureDefinit
 
 bool is_pzn(std::string_view digits) { return digits.size() == 8 && base::digits::only(digits); }
 
-std::string first_text(const Json& list) {
-  return list.is_array() && !list.empty() ? text_of(list.front(), "text") : "";
+// All that the resource says about taking the medicine: the lines that people edit have no other place for it.
+std::string dosage_in(const Json& resource) {
+  std::vector<std::string> texts;
+  for (const char* name : {"dosage", "dosageInstruction", "note"})  // the second is a prescription's
+    if (const Json& list = member(resource, name); list.is_array())
+      for (const Json& each : list) texts.push_back(text_of(each, "text"));
+  std::erase(texts, "");
+  return text::join(texts, ", ");
 }
 
 std::string pzn_in(const Json& codings) {
@@ -51,12 +57,11 @@ MedicationEntry read_entry(const Json& resource) {
   return {
       .name = text_of(medicine, "text"),
       .pzn = pzn_in(member(medicine, "coding")),
-      .dosage = first_text(member(resource, "dosage")),
+      .dosage = dosage_in(resource),
       .status = member(resource, "status").is_string() ? text_of(resource, "status") : "active",
       .from = resource.contains("effectivePeriod") ? text_of(period, "start") : text_of(resource, "effectiveDateTime"),
       .to = text_of(period, "end"),
-      .prescriber = text_of(member(resource, "informationSource"), "display"),
-      .note = first_text(member(resource, "note"))};
+      .prescriber = text_of(member(resource, "informationSource"), "display")};
 }
 
 bool holds_medication(const EpaDocument& document) {
@@ -109,8 +114,7 @@ MedicationEntry from_erezept(const models::ti::ERezeptRecord& prescription) {
           .pzn = std::string(is_pzn(front) ? front : ""),
           .dosage = prescription.dosage,
           .status = "active",
-          .from = prescription.issued_date,
-          .to = prescription.valid_until,
+          .from = prescription.issued_date,  // its last day is that for redeeming it, not that of the treatment
           .prescriber = prescription.doctor_name,
           .note = "Rezept-ID: " + prescription.prescription_id};
 }

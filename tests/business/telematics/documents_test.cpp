@@ -29,7 +29,8 @@ TEST(MedicationEntry, TakesThePznFromTheFrontOfAPrescription) {
                                               {"0256701 — Ibu", "", "0256701 — Ibu"},
                                               {"02567012", "02567012", ""}};
   for (const auto& [medication, pzn, name] : cases) {
-    const MedicationEntry entry = from_erezept({.medication = medication});
+    const MedicationEntry entry = from_erezept({.medication = medication, .valid_until = "2026-02-01"});
+    EXPECT_EQ(entry.to, "") << "the treatment does not end with the days for redeeming it";
     EXPECT_EQ(entry.pzn, pzn);
     EXPECT_EQ(entry.name, name);
   }
@@ -49,7 +50,8 @@ TEST(MedicationBundle, IsAPlanOrAList) {
           "coding":[{"code":"02567012","system":"http://fhir.de/CodeSystem/bfarm/pzn"}],"text":"Ibu"},
         "note":[{"text":"Notiz"}],"resourceType":"MedicationStatement","status":"stopped"}}])")
                                                                                                           .dump());
-  EXPECT_EQ(parse_epa_document(plan.dump()).value().at(1), entries[1]);
+  EXPECT_EQ(parse_epa_document(plan.dump()).value().at(1),
+            (MedicationEntry{"Ibu", "02567012", "1-0-1, Notiz", "stopped", "a", "b", "Dr"}));
 
   const Json list = build_bundle("7", entries, Kind::list).value();
   EXPECT_EQ(list["entry"].size(), 3U);
@@ -58,14 +60,16 @@ TEST(MedicationBundle, IsAPlanOrAList) {
 }
 
 TEST(MedicationBundle, OfOthersIsReadForWhatItHas) {
-  EXPECT_EQ(parse_epa_document(R"({"resourceType":"Bundle","entry":[5, {},
-      {"resource":{"resourceType":"MedicationRequest","medicationReference":{"text":"A"},"effectiveDateTime":"d","dosage":[]}},
+  EXPECT_EQ(
+      parse_epa_document(R"({"resourceType":"Bundle","entry":[5, {},
+      {"resource":{"resourceType":"MedicationRequest","medicationReference":{"text":"A"},"effectiveDateTime":"d",
+        "dosageInstruction":[{"text":"morgens 12 IE"},{},{"text":"abends 18 IE"}],"note":[{"text":"s.c."}]}},
       {"resource":{"resourceType":"MedicationStatement","status":"","effectivePeriod":null,"effectiveDateTime":"d",
         "medicationCodeableConcept":{"coding":[{"system":"x","code":"1"},
           {"system":"http://fhir.de/CodeSystem/bfarm/pzn","code":2},
           {"system":"http://fhir.de/CodeSystem/bfarm/pzn","code":"3"}]},"medicationReference":{"text":"B"}}}]})")
-                .value(),
-            (Entries{{.name = "A", .status = "active", .from = "d"}, {}}));
+          .value(),
+      (Entries{{.name = "A", .dosage = "morgens 12 IE, abends 18 IE, s.c.", .status = "active", .from = "d"}, {}}));
   EXPECT_EQ(refusal(parse_epa_document("[]")), "Kein FHIR-Bundle");
   EXPECT_EQ(refusal(parse_epa_document(R"({"resourceType":"Bundle","entry":{}})")), "Bundle enthält keine Einträge");
 }
