@@ -1,6 +1,7 @@
 #include "db/administration_db.h"
 
 #include "base/text.h"
+#include "db/rows.h"
 
 namespace db::administration_db {
 namespace {
@@ -36,41 +37,48 @@ Result<AdministrationDb> AdministrationDb::open(const std::filesystem::path& fil
             );
             CREATE INDEX IF NOT EXISTS idx_administrations_patient
                 ON medication_administrations(patient_id, administered_at);
-            CREATE INDEX IF NOT EXISTS idx_administrations_medication ON medication_administrations(medication_id);)");
+            CREATE INDEX IF NOT EXISTS idx_administrations_medicine_time
+                ON medication_administrations(medication_id, administered_at);)");
     return store;
   });
 }
 
-Result<std::int64_t> AdministrationDb::insert(const MedicationAdministration& administration) {
+Result<std::int64_t> AdministrationDb::insert(const MedicationAdministration& administration,
+                                              const std::function<Result<>(const Doses&)>& test) {
   return attempt([&] {
+    Transaction unless_refused(*connection_);
+    const auto day_before = base::dates::days_after(base::dates::day_of(administration.administered_at), -1);
+    if (test) take(test(take(get_given(administration.medication_id, day_before))));
     execute(*connection_,
             "INSERT INTO medication_administrations (medication_id, patient_id, administered_at, administered_by, "
             "status, notes) VALUES (?1, ?2, ?3, ?4, ?5, ?6)",
             administration.medication_id, administration.patient_id, stored(administration.administered_at),
             administration.administered_by, administration.status, administration.notes);
-    return connection_->getLastInsertRowid();
+    const std::int64_t id = connection_->getLastInsertRowid();
+    unless_refused.commit();
+    return id;
   });
 }
 
-Result<std::vector<MedicationAdministration>> AdministrationDb::get_for_patient_on_date(std::int64_t patient_id,
-                                                                                        base::dates::Date day) const {
+Result<AdministrationDb::Doses> AdministrationDb::get_given(std::int64_t medication_id, base::dates::Date since) const {
   return attempt([&] {
-    SQLite::Statement rows =
-        query(*connection_,
-              "SELECT id, medication_id, patient_id, administered_at, administered_by, status, notes "
-              "FROM medication_administrations "
-              "WHERE patient_id = ?1 AND administered_at >= ?2 AND administered_at < date(?2, '+1 day')",
-              patient_id, day);
-    std::vector<MedicationAdministration> records;
-    while (rows.executeStep())
-      records.push_back({.id = value_at<std::int64_t>(rows, 0),
-                         .medication_id = value_at<std::int64_t>(rows, 1),
-                         .patient_id = value_at<std::int64_t>(rows, 2),
-                         .administered_at = read_moment(value_at<std::string>(rows, 3)),
-                         .administered_by = value_at<std::string>(rows, 4),
-                         .status = value_at<AdministrationStatus>(rows, 5),
-                         .notes = value_at<std::optional<std::string>>(rows, 6)});
-    return records;
+    // A status that nobody knows counts as given, as everywhere.
+    const std::string given = "medication_id = ?1 AND status NOT IN ('Refused', 'Omitted', 'Delayed')";
+    const std::string last = "SELECT max(administered_at) FROM medication_administrations WHERE " + given;
+    return read_rows(query(*connection_,
+                           "SELECT id, medication_id, patient_id, administered_at, administered_by, status, notes "
+                           "FROM medication_administrations WHERE " +
+                               given + " AND administered_at >= min(?2, (" + last + ")) ORDER BY administered_at, id",
+                           medication_id, since),
+                     [](const SQLite::Statement& row) {
+                       return MedicationAdministration{.id = value_at<std::int64_t>(row, 0),
+                                                       .medication_id = value_at<std::int64_t>(row, 1),
+                                                       .patient_id = value_at<std::int64_t>(row, 2),
+                                                       .administered_at = read_moment(value_at<std::string>(row, 3)),
+                                                       .administered_by = value_at<std::string>(row, 4),
+                                                       .status = value_at<AdministrationStatus>(row, 5),
+                                                       .notes = value_at<std::optional<std::string>>(row, 6)};
+                     });
   });
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "data_dir.h"
@@ -16,11 +17,16 @@ class AdministrationDb {
  public:
   static Result<AdministrationDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // The new id.
-  Result<std::int64_t> insert(const MedicationAdministration& administration);
+  using Doses = std::vector<MedicationAdministration>;
 
-  Result<std::vector<MedicationAdministration>> get_for_patient_on_date(std::int64_t patient_id,
-                                                                        base::dates::Date day) const;
+  // The new id. What `test` says against it, knowing the medicine's doses since the day before, refuses the record:
+  // whoever gives a dose in another program at the same moment is known too.
+  Result<std::int64_t> insert(const MedicationAdministration& administration,
+                              const std::function<Result<>(const Doses&)>& test = {});
+
+  // The doses of a medicine that were given since that day, in the order in which they were. Where there are none, the
+  // last one before it.
+  Result<Doses> get_given(std::int64_t medication_id, base::dates::Date since) const;
 
  private:
   explicit AdministrationDb(Connection connection) : connection_(std::move(connection)) {}

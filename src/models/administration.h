@@ -36,6 +36,8 @@ struct MedicationAdministration {
   std::string administered_by;
   AdministrationStatus status = AdministrationStatus::Given;
   std::optional<std::string> notes;
+
+  bool operator==(const MedicationAdministration&) const = default;
 };
 
 }  // namespace models::administration

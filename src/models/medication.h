@@ -17,7 +17,7 @@ struct Medication {
   std::string name;
   std::string dosage;
   std::string timing;                               // free text, mostly a pattern such as "1-0-1"
-  std::optional<base::dates::Time> scheduled_time;  // where there is one, `timing` does not count
+  std::optional<base::dates::Time> scheduled_time;  // decides when it is announced, where there is one
   std::optional<std::string> strength;
   std::optional<std::string> route;
   std::optional<std::string> frequency;
@@ -28,10 +28,19 @@ struct Medication {
   base::dates::DateTime created_at;
   base::dates::DateTime updated_at;
 
-  // When it is taken: "08:30", else the timing text, else a dash.
-  std::string timing_display() const;
-  // "Ramipril · 5 mg · 1x täglich"
+  // How a medicine reads, wherever it is shown. Whatever is filled decides about a dose, so nothing is left out.
+
+  // "Ramipril · 5 mg"
+  std::string name_and_strength() const;
+  // "oral · 1x täglich"
+  std::string route_and_frequency() const;
+  // "Ramipril · 5 mg · Dosierung: 1/2 Tablette · oral · 1x täglich"
   std::string structured_summary() const;
+  // When it is taken: "08:30 · nur montags", either alone, or a dash.
+  std::string timing_display() const;
+  // "  [bis 31.01.2024]  [nicht aktiv]", as far as they are true on that day.
+  std::string validity_marks(base::dates::Date day) const;
+
   // The first and the last day belong to it.
   bool valid_on(base::dates::Date day) const;
 

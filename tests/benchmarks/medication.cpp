@@ -1,6 +1,5 @@
 #include "benchmarks/benchmark.h"
 #include "ui/kit/background.h"
-#include "ui/shell/medication_check.h"
 
 namespace benchmark {
 namespace {
@@ -31,14 +30,14 @@ void measure(support::Screen& screen) {
               number_of_patients);
   Gtk::Window& window = *screen.state.get_window();
   held("medication: a check, and its notices for 30 seconds", [&] {
-    ui::medication_check::check_and_notify(window);
+    window.activate_action("win.check-medication");
     const auto keep_measuring = []() -> base::Result<> {
       g_usleep(30 * G_USEC_PER_SEC);
       return {};
     };
     ui::background::run(window, keep_measuring, [](const base::Result<>&) {});
   });
-  held("medication: the next check", [&] { ui::medication_check::check_and_notify(window); });
+  held("medication: the next check", [&] { window.activate_action("win.check-medication"); });
 }
 
 const bool added = add({.name = "medication", .fill = fill, .measure = measure});

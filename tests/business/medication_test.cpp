@@ -38,110 +38,216 @@ class MedicationPlan : public testing::Test {
   static std::string marks(base::dates::DateTime now) {
     std::string text;
     for (const SheetRow& row : take(sheet_of(1, now))) {
-      for (const bool given : row.given) text += given ? 'x' : '-';
+      for (const auto& given : row.given) text += given ? 'x' : '-';
       text += ' ';
     }
     return text;
   }
 
+  // The ids of new notices, and behind a "-" those of withdrawn ones.
+  std::string announced(base::dates::DateTime now) {
+    const auto due = take(find_due(now, engine.announced()));
+    std::string ids;
+    for (const std::string& id : engine.withdraw(due)) ids += "-" + id + " ";
+    for (const OpenDose& open : due)
+      if (const auto notice = engine.announce(open)) ids += notice->id + " ";
+    return ids;
+  }
+
   support::DataFolder folder;
   SQLite::Database database = folder.database();
+  ReminderEngine engine;
 };
 
 }  // namespace
 
-TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
-  const struct {
-    const char *timing, *scheduled, *now, *label;
-  } cases[] = {{"", "08:00", "07:44", ""},
-               {"", "08:00", "07:45", "08:00"},
-               {"", "08:20", "08:35", "08:15"},
-               {"", "08:00", "08:16", ""},
-               {"", "23:55", "00:05", ""},
-               {"Morgens", "12:00", "08:00", ""},
-               {"1-0-1", "", "05:59", ""},
-               {"1-0-1", "", "06:00", "Morgens"},
-               {"1-0-1", "", "10:00", ""},
-               {"1-0-1", "", "12:00", ""},
-               {"1-0-1", "", "19:59", "Abends"},
-               {"1-0-1", "", "22:00", ""},
-               {"0- 1 -0-0", "", "11:00", "Mittags"},
-               {"0-11-0-0", "", "11:00", ""},
-               {"0-0-0-1", "", "23:59", "Nachts"},
-               {"1x täglich", "", "07:00", "Morgens"},
-               {"morgens", "", "07:00", "Morgens"},
-               {"mittags", "", "12:00", ""},
-               {"nur Abends", "", "17:00", "Abends"}};
-  for (const auto& [timing, scheduled, now, label] : cases)
-    EXPECT_EQ(due_label({.timing = timing, .scheduled_time = base::dates::parse_time(scheduled)}, at(now)).value_or(""),
-              label)
-        << timing << scheduled << " at " << now;
-
-  EXPECT_TRUE(due_label({.timing = "1", .start_date = at("23:00"), .end_date = in_days(0)}, at("07:00")));
-  EXPECT_FALSE(due_label({.timing = "1", .end_date = in_days(-1)}, at("07:00")));
-  EXPECT_FALSE(due_label({.timing = "1", .start_date = in_days(1)}, at("07:00")));
+TEST(MedicationTiming, ReadsAPatternElseWordsElseAOneAtTheFront) {
+  const std::pair<const char*, const char*> cases[] = {{"1-0-1", "x-x-"},
+                                                       {"2-0-2", "x-x-"},
+                                                       {"½-0-0", "x---"},
+                                                       {"0 – 1/2 – 0 – 0,5", "-x-x"},
+                                                       {"0,0-0-1½", "--x-"},
+                                                       {"12 IE-0-8 IE", "x-x-"},
+                                                       {"1 Tbl. - 0 - 1 Tbl. - 0 nach dem Essen", "x-x-"},
+                                                       {"1-0-1 Retard-Kapsel", "x-x-"},
+                                                       {"0-1-0 nicht abends", "-x--"},
+                                                       {"1--1", "x-x-"},
+                                                       {"-1-0", "-x--"},
+                                                       {"0-0-0", "----"},
+                                                       {"0-11-0-0", "-x--"},
+                                                       {"1 Tablette abends", "--x-"},
+                                                       {"10 IE mittags, 6 IE Abends", "-xx-"},
+                                                       {"1-2 Tabletten zur Nacht", "---x"},
+                                                       {"MORGENS–ABENDS", "x-x-"},
+                                                       {"zum Frühstück", "x---"},
+                                                       {"Früh", "x---"},
+                                                       {"nachmittags, nicht früher", "----"},
+                                                       {"1x täglich, nicht nach 16 Uhr", "x---"},
+                                                       {"10 Tropfen", "x---"},
+                                                       {"10.000 IE", "x---"},
+                                                       {"2x täglich", "----"},
+                                                       {"18 Uhr", "----"},
+                                                       {"12 und 18 Uhr", "----"},
+                                                       {"18:00", "----"},
+                                                       {"18.30 bei Bedarf", "----"},
+                                                       {"bei Bedarf", "----"},
+                                                       {"", "----"}};
+  for (const auto& [timing, expected] : cases) {
+    std::string marked;
+    for (const bool slot : business::medication_timing::slots_of(timing)) marked += slot ? 'x' : '-';
+    EXPECT_EQ(marked, expected) << timing;
+  }
 }
 
-TEST_F(MedicationPlan, EachMedicineIsAnnouncedOnceADayAndSlotEvenBesideADamagedOne) {
+TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
+  // The slots that are due, by their places; one that belongs to the day before stands in brackets.
+  const struct {
+    const char *timing, *scheduled, *now, *due;
+  } cases[] = {{"1-0-1", "", "05:59", ""},         {"1-0-1", "", "06:00", "0"},      {"1-0-1", "", "10:00", ""},
+               {"1-0-1", "", "12:00", ""},         {"1-0-1", "", "19:59", "2"},      {"0-0-0-1", "", "23:59", "3"},
+               {"0-0-0-1", "", "00:00", ""},       {"", "08:00", "07:44", ""},       {"", "08:00", "07:45", "0"},
+               {"", "08:00", "08:15", "0"},        {"", "08:00", "08:16", ""},       {"", "23:55", "00:05", ""},
+               {"", "00:05", "23:55", ""},         {"", "00:05", "00:05", "(3)"},    {"", "04:00", "04:00", "0"},
+               {"", "10:30", "10:30", "1"},        {"", "15:29", "15:29", "1"},      {"Morgens", "12:00", "08:00", ""},
+               {"Morgens", "12:00", "12:00", "1"}, {"1-0-1", "08:00", "18:00", "2"}, {"1-0-1", "12:00", "12:00", "0"},
+               {"1-0-1", "12:00", "07:00", ""},    {"1-0-1", "13:30", "13:30", "2"}, {"0-0-0", "13:00", "13:00", "1"}};
+  for (const auto& [timing, scheduled, now, expected] : cases) {
+    std::string due;
+    for (const Dose& dose :
+         due_doses({.timing = timing, .scheduled_time = base::dates::parse_time(scheduled)}, at(now)))
+      due += dose.day == base::dates::Date(today) ? fmt::to_string(dose.slot) : fmt::format("({})", dose.slot);
+    EXPECT_EQ(due, expected) << timing << ' ' << scheduled << " at " << now;
+  }
+
+  const auto is_due = [](const Medication& medication, const char* now) {
+    return !due_doses(medication, at(now)).empty();
+  };
+  EXPECT_TRUE(is_due({.timing = "1", .start_date = at("23:00"), .end_date = in_days(0)}, "07:00"));
+  EXPECT_FALSE(is_due({.timing = "1", .end_date = in_days(-1)}, "07:00"));
+  EXPECT_FALSE(is_due({.timing = "1", .start_date = in_days(1)}, "07:00"));
+  const auto after_midnight = base::dates::parse_time("00:30");
+  EXPECT_TRUE(is_due({.scheduled_time = after_midnight, .end_date = in_days(-1)}, "00:30"));
+  EXPECT_FALSE(is_due({.scheduled_time = after_midnight, .start_date = in_days(0)}, "00:30"));
+}
+
+TEST_F(MedicationPlan, EachDoseIsAnnouncedOnceEvenBesideADamagedMedicine) {
   add({.patient_id = 1, .name = "ASS", .dosage = "100 mg", .timing = "1-0-1"});
   add({.patient_id = 1, .name = "ASS", .dosage = "50 mg", .timing = "1-1-1"});
   add({.patient_id = 2, .name = "beschädigt", .timing = "1"});
   add({.patient_id = 2, .name = "Insulin", .timing = "1-0-0"});
   database.exec("UPDATE medications SET notes = x'00' WHERE id = 3");
-  ReminderEngine engine;
-  const auto announced = [&](const char* time, base::dates::Date day = today) {
-    std::string ids;
-    for (const DueMedication& due : find_due(at(time)))
-      if (const auto notice = engine.announce(due, day)) ids += notice->id + " ";
-    return ids;
-  };
-  EXPECT_EQ(announced("07:00"), "med-2-4 med-1-1 med-1-2 ");
-  EXPECT_EQ(announced("07:01"), "");
-  EXPECT_EQ(announced("12:00"), "med-1-2 ");
-  EXPECT_EQ(announced("12:00", 2024_y / 2 / 2), "med-1-2 ");
+  EXPECT_EQ(announced(at("07:00")), "med-2-4 med-1-1 med-1-2 ");
+  EXPECT_EQ(announced(at("07:01")), "");
+  EXPECT_EQ(announced(at("12:00")), "med-1-2 ");
+  EXPECT_EQ(announced(at("12:00") + std::chrono::days(1)), "-med-1-1 -med-1-2 -med-2-4 med-1-2 ");
+}
 
-  const Notice notice = engine.announce(find_due(at("18:00")).at(0), today).value();
-  EXPECT_EQ(notice.title, "Medikament fällig: ASS");
-  EXPECT_EQ(notice.body, "Patient: Eva Zeder\nDosierung: 100 mg\nZeit: Abends");
+TEST_F(MedicationPlan, ANoticeSaysAllThatDecidesAboutTheDose) {
+  add({.patient_id = 1,
+       .name = "MTX",
+       .dosage = "1/2 Tablette",
+       .timing = "nur montags",
+       .scheduled_time = base::dates::parse_time("08:20"),
+       .strength = "15 mg",
+       .route = "oral",
+       .frequency = "wöchentlich",
+       .notes = "PAUSE laut Klinik"});
+  add({.patient_id = 1, .name = "Tee", .timing = "Morgens"});
+  const auto due = take(find_due(at("08:30")));
+  ASSERT_EQ(due.size(), 2U);
+  EXPECT_EQ(due[0].notice.title, "Medikament fällig: MTX · 15 mg");
+  EXPECT_EQ(due[0].notice.body,
+            "Patient: Eva Zeder\nDosierung: 1/2 Tablette\nZeit: 08:20 · nur montags\nNotizen: PAUSE laut Klinik\n"
+            "oral · wöchentlich");
+  EXPECT_EQ(due[1].notice.body, "Patient: Eva Zeder\nDosierung: \nZeit: Morgens");
+}
+
+TEST_F(MedicationPlan, ANoticeGoesWithItsDoseAndComesAnewWithAChangedMedicine) {
+  const Medication medicine = add({.patient_id = 1, .name = "ASS", .timing = "1-1-0"});
+  take(give(add({.patient_id = 1, .name = "gegeben", .timing = "1-0-0"}), 0, "Anna", at("06:10")));
+  EXPECT_EQ(announced(at("07:00")), "med-1-1 ");
+  take(give(medicine, 1, "Anna", at("07:05")));
+  EXPECT_EQ(announced(at("07:06")), "") << "the noon dose is not that of the notice";
+  take(give(medicine, 0, "Anna", at("07:10")));
+  EXPECT_EQ(announced(at("07:11")), "-med-1-1 ");
+  EXPECT_EQ(announced(at("07:12")), "");
+
+  const auto change = [&](const char* values) {
+    database.exec(fmt::format("UPDATE medications SET {} WHERE id = 3", values));
+  };
+  add({.patient_id = 1, .name = "Marcumar", .timing = "1-0-0"});
+  EXPECT_EQ(announced(at("09:00")), "med-1-3 ");
+  EXPECT_EQ(announced(at("10:30")), "") << "it stays when its time is over";
+  change("dosage = '1/4'");
+  EXPECT_EQ(announced(at("10:31")), "-med-1-3 med-1-3 ");
+  change("updated_at = '2030-01-01 00:00:00'");
+  EXPECT_EQ(announced(at("10:32")), "-med-1-3 med-1-3 ");
+  change("timing = '0-0-1'");
+  EXPECT_EQ(announced(at("10:33")), "-med-1-3 ");
+  EXPECT_EQ(announced(at("17:00")), "med-1-3 ");
+  database.exec("ALTER TABLE medication_administrations RENAME COLUMN status TO other");
+  EXPECT_FALSE(find_due(at("17:01"), engine.announced()));
 }
 
 TEST_F(MedicationPlan, ADoseMarksItsOwnSlotOnItsOwnDay) {
-  take(give(add({.patient_id = 1, .name = "A"}), 2, "Anna"));
+  take(give(add({.patient_id = 1, .name = "A"}), 2, "Anna", at("18:00")));
   add({.patient_id = 1, .name = "B"});
   add({.patient_id = 1, .name = "C"});
-  database.exec(R"(UPDATE medication_administrations SET administered_at = '2024-02-01 18:00:00';
+  add({.patient_id = 1, .name = "D"});
+  database.exec(R"(
     INSERT INTO medication_administrations (medication_id, patient_id, administered_at, administered_by, status, notes)
-    VALUES (2, 1, '2024-02-01 08:00:00', '', 'Refused', 'Morgens'), (3, 1, '2024-02-01 08:00:00', '', 'Given', NULL))");
-  EXPECT_EQ(marks(at("19:00")), "--x- ---- xxxx ");
-  EXPECT_EQ(marks(in_days(1)), "---- ---- ---- ");
+    VALUES (2, 1, '2024-02-01 08:00:00', '', 'Refused', 'Morgens'), (3, 1, '2024-02-01 08:00:00', '', 'Given', NULL),
+      (4, 1, '2024-02-01 08:00:00', '', 'Given', 'Morgens'))");
+  EXPECT_EQ(marks(at("19:00")), "--x- ---- xxxx x--- ");
+  EXPECT_EQ(marks(in_days(1)), "--x- ---- -xxx ---- ");
+  EXPECT_EQ(marks(in_days(1) + std::chrono::hours(6)), "---- ---- ---- ---- ");
 
   database.exec("UPDATE medication_administrations SET administered_by = x'00'");
   EXPECT_FALSE(sheet_of(1, at("19:00")));
 }
 
-TEST_F(MedicationPlan, TheNightsDoseIsGivenOnceOnEitherSideOfMidnight) {
-  using std::chrono::days;
-  take(give(add({.patient_id = 1, .name = "früh"}), 3, "Anna"));
-  take(give(add({.patient_id = 1, .name = "spät"}), 3, "Anna"));
-  database.exec(R"(UPDATE medication_administrations
-    SET administered_at = iif(id = 1, '2024-01-31 23:50:00', '2024-02-01 00:30:00'))");
-  EXPECT_EQ(marks(at("05:59")), "---x ---x ");
-  EXPECT_EQ(marks(at("06:00")), "---- ---- ");
-  EXPECT_EQ(marks(at("22:00")), "---- ---- ");
-  EXPECT_EQ(marks(at("00:30") + days(1)), "---- ---- ");
-
-  EXPECT_TRUE(has_turned(at("23:59") - days(1), at("00:00")));
-  EXPECT_TRUE(has_turned(at("05:59"), at("06:00")));
-  EXPECT_FALSE(has_turned(at("06:00"), at("23:59")));
+TEST_F(MedicationPlan, ADayEndsWhenTheMorningBeginsButTheMorningsDoseIsTheNewDays) {
+  for (const char* name : {"a", "b"}) add({.patient_id = 1, .name = name});
+  const auto plan = take(sheet_of(1, at("12:00")));
+  for (std::size_t slot = 0; slot < 4; ++slot) {
+    take(give(plan[0].medication, slot, "Anna", at("05:30")));
+    take(give(plan[1].medication, slot, "Anna", at("23:50") - date::days(1)));
+  }
+  EXPECT_EQ(marks(at("05:59")), "xxxx -xxx ");
+  EXPECT_EQ(marks(at("06:00")), "x--- ---- ");
+  EXPECT_EQ(marks(at("23:59")), "x--- ---- ");
 }
 
-TEST_F(MedicationPlan, TheSheetSaysWhatIsNotValidToday) {
-  add({.patient_id = 1, .name = "A", .dosage = "5 mg", .end_date = in_days(0)});
-  add({.patient_id = 1, .name = "B", .dosage = "5 mg", .route = "oral", .end_date = in_days(-1)});
-  add({.patient_id = 1, .name = "C", .start_date = in_days(1)});
-  add({.patient_id = 1, .name = "D", .start_date = in_days(1), .end_date = in_days(7)});
+TEST_F(MedicationPlan, ADoseIsRecordedOnceAndOnlyWhileItsMedicineIsValid) {
+  const Medication medicine = add({.patient_id = 1, .name = "A", .start_date = in_days(0), .end_date = in_days(0)});
+  const auto refusal = [&](std::size_t slot, base::dates::DateTime now) {
+    const auto given = give(medicine, slot, "Berta", now);
+    return given ? "" : given.error().text;
+  };
+  take(give(medicine, 0, "Anna", at("07:33")));
+  EXPECT_EQ(refusal(0, at("07:34")), "„Morgens“ wurde schon gegeben: 01.02.2024 07:33 von Anna.");
+  EXPECT_EQ(refusal(3, at("00:30")), "Das Medikament beginnt erst am 01.02.2024.");
+  EXPECT_EQ(refusal(0, at("00:30") + date::days(1)), "Das Medikament endete am 01.02.2024.");
+  EXPECT_EQ(refusal(3, at("00:30") + date::days(1)), "");
+  EXPECT_EQ(support::value(database, "SELECT count(*) FROM medication_administrations"), "2");
+}
+
+TEST_F(MedicationPlan, TheSheetSaysWhatWasPlannedAndWhenItWasLastGiven) {
+  add({.patient_id = 1, .name = "A", .dosage = "5 mg", .end_date = in_days(-1)});
+  add({.patient_id = 1, .name = "B", .dosage = "1/4 Tablette", .strength = "3 mg", .route = "oral", .notes = "PAUSE"});
+  Medication medicine = add({.patient_id = 1, .name = "C", .dosage = "20 Tropfen", .end_date = in_days(0)});
+  add({.patient_id = 1, .name = "D", .start_date = in_days(1)});
+  take(give(medicine, 1, "Anna", at("12:00") - date::days(3)));
+  take(give(medicine, 1, "Anna", at("12:00") - date::days(40)));
+  database.exec("UPDATE medications SET dosage = '40 Tropfen', name = 'Z' WHERE id = 3");
   std::vector<std::string> descriptions;
-  for (const SheetRow& row : take(sheet_of(1, at("19:00")))) descriptions.push_back(row.description);
-  EXPECT_EQ(descriptions, (std::vector<std::string>{"A (5 mg)", "B · oral  [bis 31.01.2024]", "C ()  [nicht aktiv]",
-                                                    "D ()  [bis 08.02.2024]  [nicht aktiv]"}));
+  const auto rows = take(sheet_of(1, at("19:00")));
+  for (const SheetRow& row : rows) descriptions.push_back(row.description);
+  EXPECT_EQ(descriptions,
+            (std::vector<std::string>{"B · 3 mg · Dosierung: 1/4 Tablette · oral\nNotizen: PAUSE",
+                                      "Z · Dosierung: 40 Tropfen  [bis 01.02.2024]\nzuletzt 29.01. 12:00",
+                                      "A · Dosierung: 5 mg  [bis 31.01.2024]  [nicht aktiv]", "D  [nicht aktiv]"}));
+  EXPECT_EQ(rows[1].last->notes, "Mittags · C · Dosierung: 20 Tropfen");
+  database.exec("DELETE FROM medication_administrations WHERE id = 1");
+  EXPECT_TRUE(take(sheet_of(1, at("19:00")))[1].description.ends_with("zuletzt 23.12.2023 12:00"));
 }

@@ -9,22 +9,24 @@
 using namespace business::patient_record;
 using namespace date::literals;
 
-TEST(PatientRecord, ShortensTheMedicationPlanToFiveLines) {
-  std::vector<models::medication::Medication> plan(7, {.name = "Ramipril", .dosage = "1 Tbl.", .timing = "1-0-0"});
-  plan[1].strength = "5 mg";
-  plan[1].route = "oral";
-  plan[1].frequency = "täglich";
-  plan[1].notes = "nüchtern";
-  plan[2].route = "";
-  plan[2].frequency = "täglich";
-  const auto lines = medication_lines(plan);
+TEST(PatientRecord, ShortensTheMedicationPlanToFiveLinesAndHidesNothingThatIsValid) {
+  const auto day = 2024_y / 2 / 1;
+  std::vector<models::medication::Medication> plan(
+      7, {.name = "alt", .dosage = "1 Tbl.", .timing = "1-0-0", .end_date = date::local_days(2024_y / 1 / 31)});
+  plan[6] = {.name = "Ramipril",
+             .dosage = "1 Tbl.",
+             .timing = "nur montags",
+             .scheduled_time = base::dates::parse_time("08:00"),
+             .strength = "5 mg",
+             .route = "oral",
+             .notes = "nüchtern"};
+  const auto lines = medication_lines(plan, day);
   ASSERT_EQ(lines.size(), 6u);
-  EXPECT_EQ(lines[0], "  Ramipril . . . : 1 Tbl. (1-0-0) — ");
-  EXPECT_EQ(lines[1], "  Ramipril . . . : 5 mg (1-0-0) — nüchtern [oral · täglich]");
-  EXPECT_EQ(lines[2], "  Ramipril . . . : 1 Tbl. (1-0-0) —  [täglich]");
+  EXPECT_EQ(lines[0], "  Ramipril · 5 mg · Dosierung: 1 Tbl. · oral . . . : 08:00 · nur montags — nüchtern");
+  EXPECT_EQ(lines[1], "  alt · Dosierung: 1 Tbl.  [bis 31.01.2024]  [nicht aktiv] . . . : 1-0-0");
   EXPECT_EQ(lines[5], "  ... und 2 weitere (→ Medikation-Tab)");
   plan.resize(5);
-  EXPECT_EQ(medication_lines(plan).size(), 5u);
+  EXPECT_EQ(medication_lines(plan, day).size(), 5u);
 }
 
 TEST(PatientRecord, ShowsTheYearsBudgetsThatHaveALimitOrWereUsed) {

@@ -67,7 +67,7 @@ TEST_F(MedicationStores, APlanComesInTheOrderOfTheDayAndInItsExportShape) {
             R"("end_date":"2024-01-31T00:00:00","notes":"","created_at":"2024-01-02T03:04:05",)"
             R"("updated_at":"2024-01-02T03:04:05"})");
   EXPECT_EQ(plan[0].structured_summary(), "Ramipril · 5 mg · 1x täglich");
-  EXPECT_EQ(plan[0].timing_display(), "07:30");
+  EXPECT_EQ(plan[0].timing_display(), "07:30 · abends");
   EXPECT_EQ(plan[1].timing_display(), "1-0-0-0");
   EXPECT_EQ(plan[1].start_date, std::nullopt);
 
@@ -111,10 +111,11 @@ TEST_F(MedicationStores, ADoseBelongsToItsDayAndKeepsItsMedicine) {
       support::value(database, "SELECT group_concat(administered_at) FROM medication_administrations WHERE id < 3"),
       "2024-03-01 23:59:59.500,2024-03-02 00:00:00");
 
-  const auto first_day = take(doses.get_for_patient_on_date(1, 2024_y / 3 / 1));
-  ASSERT_EQ(first_day.size(), 1u);
-  EXPECT_EQ(first_day[0].administered_at, last_moment);
-  EXPECT_EQ(take(doses.get_for_patient_on_date(1, 2024_y / 3 / 2)).at(0).status, AdministrationStatus::Refused);
+  const auto given = take(doses.get_given(id, 2024_y / 3 / 1));
+  ASSERT_EQ(given.size(), 2u);
+  EXPECT_EQ(given[0].administered_at, last_moment);
+  EXPECT_EQ(take(doses.get_given(id, 2024_y / 3 / 2)).size(), 2u) << "of an earlier day, the last";
+  EXPECT_TRUE(take(doses.get_given(id + 1, 2024_y / 3 / 1)).empty());
 
   const auto removed = with_store(&MedicationDb::remove, id);
   ASSERT_FALSE(removed);

@@ -1,11 +1,13 @@
-#include <mutex>
+#include <set>
 
 #include <giomm/init.h>
 #include <gtest/gtest.h>
 
+#include "business/care/medication_sheet.h"
 #include "db/medication_db.h"
 #include "support/patients.h"
 #include "support/screen.h"
+#include "ui/kit/windows.h"
 #include "ui/shell/medication_check.h"
 
 using base::take;
@@ -46,7 +48,7 @@ class MedicationPage : public testing::Test, protected Screen {
   SQLite::Database database = folder.database();
 };
 
-// A session bus of the test's own, on which it hears what the program tells the desktop.
+// A session bus of the test's own, on which it takes the program's notices as a desktop does.
 class Desktop {
  public:
   Desktop() {
@@ -56,33 +58,45 @@ class Desktop {
     Glib::setenv("DISPLAY", display);  // which that has taken away
     connection_ = Gio::DBus::Connection::get_sync(Gio::DBus::BusType::SESSION);
     connection_->set_exit_on_close(false);
-    filter_ = g_dbus_connection_add_filter(connection_->gobj(), hear, this, nullptr);
+    const auto node = Gio::DBus::NodeInfo::create_for_xml(R"(<node><interface name="org.freedesktop.Notifications">
+      <method name="Notify"><arg type="s"/><arg type="u"/><arg type="s"/><arg type="s"/><arg type="s"/><arg type="as"/>
+        <arg type="a{sv}"/><arg type="i"/><arg type="u" direction="out"/></method>
+      <method name="CloseNotification"><arg type="u"/></method></interface></node>)");
+    object_ = connection_->register_object("/org/freedesktop/Notifications", node->lookup_interface(), table_);
+    name_ = Gio::DBus::own_name(Gio::DBus::BusType::SESSION, "org.freedesktop.Notifications");
   }
   ~Desktop() {
-    connection_->remove_filter(filter_);
+    Gio::DBus::unown_name(name_);
+    connection_->unregister_object(object_);
+    connection_.reset();
     g_test_dbus_stop(bus_);
   }
 
-  std::vector<std::string> heard() {
-    connection_->flush_sync();
-    const std::scoped_lock lock(mutex_);
-    return heard_;
-  }
+  std::vector<std::string> heard;  // every notice as it came
+  std::set<guint32> shown;         // by their numbers, until they are taken back
 
  private:
-  static GDBusMessage* hear(GDBusConnection*, GDBusMessage* message, gboolean, gpointer listener) {
-    auto& desktop = *static_cast<Desktop*>(listener);
-    const std::scoped_lock lock(desktop.mutex_);
-    if (g_strcmp0(g_dbus_message_get_member(message), "Notify") == 0)
-      desktop.heard_.push_back(Glib::wrap(g_dbus_message_get_body(message), true).print());
-    return message;
+  void answer(const Glib::ustring& method, const Glib::VariantContainerBase& arguments,
+              const Glib::RefPtr<Gio::DBus::MethodInvocation>& call) {
+    Glib::Variant<guint32> number;
+    if (method == "Notify") {
+      heard.push_back(arguments.print());
+      arguments.get_child(number, 1);  // of the notice that this one replaces
+      const guint32 id = number.get() ? number.get() : static_cast<guint32>(heard.size());
+      shown.insert(id);
+      return call->return_value(Glib::VariantContainerBase::create_tuple(Glib::Variant<guint32>::create(id)));
+    }
+    arguments.get_child(number, 0);
+    shown.erase(number.get());
+    call->return_value({});
   }
 
   GTestDBus* bus_ = g_test_dbus_new(G_TEST_DBUS_NONE);
   Glib::RefPtr<Gio::DBus::Connection> connection_;
-  guint filter_ = 0;
-  std::mutex mutex_;
-  std::vector<std::string> heard_;
+  guint object_ = 0, name_ = 0;
+  const Gio::DBus::InterfaceVTable table_{[this](const auto&, const auto&, const auto&, const auto&, const auto& method,
+                                                 const auto& arguments,
+                                                 const auto& call) { answer(method, arguments, call); }};
 };
 
 }  // namespace
@@ -109,7 +123,7 @@ TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
   click("○");
   EXPECT_EQ(marks(), "[✓]○○○");
   EXPECT_EQ(stored("notes || ' ' || administered_by FROM medication_administrations"),
-            "Morgens " + state.get_current_user()->display_name);
+            "Morgens · Ramipril " + state.get_current_user()->display_name);
   click("Löschen");
   click("OK");
   EXPECT_TRUE(shows("Gaben dokumentiert"));
@@ -206,24 +220,69 @@ TEST_F(MedicationPage, AFailureNeverPassesForAGivenOrAnOpenDose) {
   EXPECT_EQ(marks(), "");
 }
 
-TEST(MedicationCheck, AnnouncesAMedicineOnceAlsoInTheNextWindowAndAnEndedOneNever) {
+TEST_F(MedicationPage, ADoseGivenElsewhereShowsByItselfAndIsNotGivenAgain) {
+  add({.patient_id = 1, .name = "Insulin", .dosage = "12 IE", .strength = "100 IE/ml"});
+  open_plan();
+  EXPECT_TRUE(shows("Insulin · 100 IE/ml · Dosierung: 12 IE"));
+  const auto give_elsewhere = [&](std::size_t slot) {
+    const auto medicine = take(db::with_store(&db::medication_db::MedicationDb::get_by_patient, 1)).at(0);
+    take(business::medication_sheet::give(medicine, slot, "Elif Demir"));
+  };
+  give_elsewhere(0);
+  click("○");
+  EXPECT_TRUE(shows("Die Gabe wurde nicht gespeichert: „Morgens“ wurde schon gegeben: "));
+  EXPECT_TRUE(shows("von Elif Demir."));
+  click("OK");
+  EXPECT_EQ(marks(), "[✓]○○○");
+  EXPECT_EQ(stored("count(*) FROM medication_administrations"), "1");
+
+  give_elsewhere(2);
+  EXPECT_TRUE(until([] { return marks() == "[✓]○[✓]○"; }));
+  const auto buttons = all<Gtk::Button>();
+  const auto given = std::ranges::find(buttons, "✓", [](Gtk::Button* button) { return button->get_label(); });
+  const std::string told = (*given)->get_tooltip_text();
+  EXPECT_TRUE(told.starts_with("Morgens · Insulin · 100 IE/ml · Dosierung: 12 IE\nGegeben: ")) << told;
+  EXPECT_TRUE(told.ends_with(" von Elif Demir")) << told;
+}
+
+TEST_F(MedicationPage, AnEndedMedicineStandsLastAndRecordsNothing) {
+  add({.patient_id = 1, .name = "Marcumar alt", .end_date = base::dates::now() - 48h});
+  add({.patient_id = 1, .name = "Marcumar neu"});
+  open_plan();
+  click("○", 5);
+  EXPECT_TRUE(shows("Die Gabe wurde nicht gespeichert: Das Medikament endete am "));
+  EXPECT_TRUE(shows("Marcumar alt"));
+  click("OK");
+  EXPECT_EQ(marks(), "○○○○○○○○");
+}
+
+TEST(MedicationCheck, EachWindowAnnouncesWhatIsDueAndTakesItsNoticesAlong) {
   Desktop desktop;
   Screen screen;
   add_patient("Zeder");
   const auto now = base::dates::now();
   const auto minute = date::floor<std::chrono::minutes>(now - date::floor<date::days>(now));
   const base::dates::Time soon{std::min(minute + 10min, 23h + 59min)};
-  add({.patient_id = 1, .name = "abgesetzt", .scheduled_time = soon, .end_date = now - 24h});
+  add({.patient_id = 1, .name = "abgesetzt", .scheduled_time = soon, .end_date = now - 48h});
+  add({.patient_id = 1, .name = "Insulin", .scheduled_time = soon, .notes = "bei BZ <180 nichts"});
+  add({.patient_id = 1, .name = "Ramipril", .scheduled_time = soon});
 
-  std::size_t due = 0;
-  for (const std::string name : {"Ramipril", "Insulin"}) {
-    add({.patient_id = 1, .name = name, .scheduled_time = soon});
-    ++due;
-    Gtk::ApplicationWindow window(screen.app);
-    window.present();
-    ui::medication_check::start(window, 100ms);
-    ASSERT_TRUE(Screen::until([&] { return desktop.heard().size() >= due; }, 30s));
-    EXPECT_FALSE(Screen::until([&] { return desktop.heard().size() > due; }, 400ms));
-    EXPECT_NE(desktop.heard().back().find("Medikament fällig: " + name), std::string::npos);
+  for (std::size_t heard = 2; heard <= 4; heard += 2) {
+    auto* window = new Gtk::ApplicationWindow(screen.app);
+    ui::medication_check::start(*window, 100ms);
+    ui::windows::present(window);
+    ASSERT_TRUE(Screen::until([&] { return desktop.heard.size() >= heard; }, 30s));
+    EXPECT_FALSE(Screen::until([&] { return desktop.heard.size() > heard; }, 400ms));
+    EXPECT_NE(desktop.heard.front().find("bei BZ ‹180 nichts"), std::string::npos) << desktop.heard.front();
+    EXPECT_EQ(desktop.shown.size(), 2U);
+    if (heard == 4) {
+      const auto ramipril = take(db::with_store(&db::medication_db::MedicationDb::get_by_patient, 1)).at(1);
+      const auto slots = business::medication_timing::planned(ramipril);
+      const auto slot = std::ranges::find_if(slots, [](const auto& dose) { return dose.has_value(); }) - slots.begin();
+      take(business::medication_sheet::give(ramipril, static_cast<std::size_t>(slot), "Anna"));
+      EXPECT_TRUE(Screen::until([&] { return desktop.shown.size() == 1; }));
+    }
+    window->close();
+    EXPECT_TRUE(Screen::until([&] { return desktop.shown.empty(); }));
   }
 }

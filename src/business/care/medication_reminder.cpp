@@ -1,65 +1,103 @@
 #include "business/care/medication_reminder.h"
 
-#include <fmt/format.h>
+#include <algorithm>
 
-#include "base/text.h"
+#include <fmt/format.h>
+#include <sqlite3.h>
+
 #include "business/care/medication_sheet.h"
+#include "db/administration_db.h"
 #include "db/medication_db.h"
 #include "db/with_store.h"
 
 namespace business::medication_reminder {
 namespace {
 
-using medication_sheet::day_slots;
+using base::dates::DateTime;
+using db::administration_db::AdministrationDb;
+using medication_timing::day_of;
+using medication_timing::planned;
 using models::medication::Medication;
-using namespace std::chrono_literals;
 
-bool names_slot(const std::string& timing, std::size_t slot) {
-  if (timing.find(day_slots[slot].word) != std::string::npos) return true;
-  // "1x täglich" is taken in the morning too.
-  if (slot == 0) return timing.starts_with('1') || timing.find("morgens") != std::string::npos;
-  const auto pattern = base::text::split(timing, '-');
-  return slot < pattern.size() && base::text::trim(pattern[slot]) == "1";
+// Desktops show few lines, so what decides about the dose comes first.
+Notice notice_of(const Medication& medication, const std::string& patient_name, const std::string& label) {
+  std::string body = fmt::format("Patient: {}\nDosierung: {}\nZeit: {}", patient_name, medication.dosage, label);
+  if (!medication.timing.empty() && medication.timing != label) body += " · " + medication.timing;
+  if (!medication.notes.empty()) body += "\nNotizen: " + medication.notes;
+  if (const std::string how = medication.route_and_frequency(); !how.empty()) body += "\n" + how;
+  return {fmt::format("med-{}-{}", medication.patient_id, medication.id),
+          "Medikament fällig: " + medication.name_and_strength(), body};
 }
 
 }  // namespace
 
-std::optional<std::string> due_label(const Medication& medication, base::dates::DateTime now) {
-  const auto day = date::floor<date::days>(now);
-  if (!medication.valid_on(base::dates::Date(day))) return std::nullopt;
-  const auto minute = date::floor<std::chrono::minutes>(now - day);
-  if (medication.scheduled_time) {
-    const auto scheduled = medication.scheduled_time->since_midnight;
-    if (std::chrono::abs(minute - scheduled) > 15min) return std::nullopt;
-    return base::dates::format(base::dates::Time{scheduled - scheduled % 15min});
+std::vector<Dose> due_doses(const Medication& medication, DateTime now, const Doses& announced) {
+  std::vector<Dose> due;
+  const auto windows = planned(medication);
+  for (std::size_t slot = 0; slot < windows.size(); ++slot) {
+    const Dose dose{day_of(slot, now), medication.id, slot};
+    if (!windows[slot] || !medication.valid_on(dose.day)) continue;
+    const auto time = medication_timing::since_day_began(slot, now);
+    if (windows[slot]->contains(time) || (windows[slot]->from <= time && announced.contains(dose))) due.push_back(dose);
   }
-  for (std::size_t slot = 0; slot < day_slots.size(); ++slot) {
-    const auto& [word, from, until] = day_slots[slot];
-    if (from <= minute && minute < until && names_slot(medication.timing, slot)) return word;
-  }
-  return std::nullopt;
-}
-
-std::vector<DueMedication> find_due(base::dates::DateTime now) {
-  std::vector<DueMedication> due;
-  const auto examine = [&](const Medication& medication, const std::string& patient_name) {
-    if (auto label = due_label(medication, now))
-      due.push_back({patient_name, medication.name, medication.dosage, std::move(*label), medication.patient_id,
-                     medication.id, medication.scheduled_time});
-  };
-  if (const auto read = db::with_store(&db::medication_db::MedicationDb::for_each, examine); !read)
-    fmt::print(stderr, "[MedReminder] DB error: {}\n", read.error().text);
   return due;
 }
 
-std::optional<Notice> ReminderEngine::announce(const DueMedication& due, base::dates::Date day) {
-  if (std::exchange(day_, day) != day) sent_.clear();
-  if (!sent_.emplace(due.patient_id, due.medication_id, due.time_label).second) return std::nullopt;
-  fmt::print(stderr, "[MedReminder] Desktop notification: {} — {} (Patient {}) um {}\n", due.medication_name,
-             due.dosage, due.patient_id, due.time_label);
-  return Notice{fmt::format("med-{}-{}", due.patient_id, due.medication_id),
-                fmt::format("Medikament fällig: {}", due.medication_name),
-                fmt::format("Patient: {}\nDosierung: {}\nZeit: {}", due.patient_name, due.dosage, due.time_label)};
+base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announced) {
+  std::vector<OpenDose> open;
+  const auto examine = [&](const AdministrationDb& administrations, const Medication& medication,
+                           const std::string& patient_name) {
+    const auto due = due_doses(medication, now, announced);
+    if (due.empty()) return;
+    const auto day_before = base::dates::days_after(base::dates::day_of(now), -1);
+    const auto given =
+        medication_sheet::given_at(now, base::take(administrations.get_given(medication.id, day_before)));
+    const auto windows = planned(medication);
+    for (const Dose& dose : due) {
+      const std::string& label = windows[dose.slot]->label;
+      if (!given[dose.slot])
+        open.push_back({dose, medication.updated_at, notice_of(medication, patient_name, label),
+                        fmt::format("{} — {} (Patient {}) um {}", medication.name, medication.dosage,
+                                    medication.patient_id, label)});
+    }
+  };
+  const auto read = db::with_store<AdministrationDb>([&](const AdministrationDb& administrations) {
+    return db::with_store(&db::medication_db::MedicationDb::for_each,
+                          [&](const auto&... entry) { examine(administrations, entry...); });
+  });
+  if (read) return open;
+  fmt::print(stderr, "[MedReminder] DB error: {}\n", read.error().text);
+  if (read.error().code != SQLITE_MISMATCH) return tl::unexpected(read.error());
+  return open;
+}
+
+Doses ReminderEngine::announced() const {
+  Doses announced;
+  for (const auto& [medicine, open] : shown_) announced.insert(open.dose);
+  return announced;
+}
+
+std::vector<std::string> ReminderEngine::withdraw(const std::vector<OpenDose>& due) {
+  std::map<Dose, const OpenDose*> still_due;
+  for (const OpenDose& open : due) still_due.emplace(open.dose, &open);
+  std::vector<std::string> withdrawn;
+  std::erase_if(shown_, [&](const auto& shown) {
+    const OpenDose& open = shown.second;
+    const auto found = still_due.find(open.dose);
+    if (found != still_due.end() && *found->second == open) return false;
+    withdrawn.push_back(open.notice.id);
+    sent_.erase(open.dose);
+    return found == still_due.end();  // the others stay due until they are announced anew, however late that is
+  });
+  return withdrawn;
+}
+
+std::optional<Notice> ReminderEngine::announce(const OpenDose& due) {
+  if (!sent_.insert(due.dose).second) return std::nullopt;
+  sent_.erase(sent_.begin(), sent_.lower_bound({.day = base::dates::days_after(due.dose.day, -1)}));
+  shown_.insert_or_assign(due.dose.medication_id, due);
+  fmt::print(stderr, "[MedReminder] Desktop notification: {}\n", due.log_line);
+  return due.notice;
 }
 
 }  // namespace business::medication_reminder

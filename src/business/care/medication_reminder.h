@@ -1,50 +1,72 @@
 #pragma once
 
+#include <compare>
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <set>
 #include <string>
-#include <tuple>
 #include <vector>
 
 #include "base/dates.h"
+#include "base/result.h"
 #include "models/medication.h"
 
 // Which medicines are due, and which of them have been announced.
 namespace business::medication_reminder {
-
-struct DueMedication {
-  std::string patient_name;
-  std::string medication_name;
-  std::string dosage;
-  std::string time_label;
-  std::int64_t patient_id = 0;
-  std::int64_t medication_id = 0;
-  std::optional<base::dates::Time> scheduled_time;
-};
 
 // What a desktop shows. A later notice replaces an earlier one with the same id.
 struct Notice {
   std::string id;
   std::string title;
   std::string body;
+
+  bool operator==(const Notice&) const = default;
 };
 
-// The quarter of an hour ("08:15") or the slot ("Morgens") for which the medicine is due at that time, if it is.
-std::optional<std::string> due_label(const models::medication::Medication& medication, base::dates::DateTime now);
+struct Dose {
+  base::dates::Date day;
+  std::int64_t medication_id = 0;
+  std::size_t slot = 0;
 
-// From all plans, by the patients' last names; it may run on a worker. What cannot be read goes to standard error.
-std::vector<DueMedication> find_due(base::dates::DateTime now);
+  std::strong_ordering operator<=>(const Dose&) const = default;
+};
+using Doses = std::set<Dose>;
 
-// Sees to it that a medicine is announced once a day and slot, however often it is found due.
+// A dose that nobody has given yet.
+struct OpenDose {
+  Dose dose;
+  base::dates::DateTime planned_at;  // when the medicine's entry was last saved
+  Notice notice;
+  std::string log_line;
+
+  bool operator==(const OpenDose&) const = default;
+};
+
+// The doses that a medicine's plan has for that time, by their slots. Those `announced` stay due when their time is
+// over.
+std::vector<Dose> due_doses(const models::medication::Medication& medication, base::dates::DateTime now,
+                            const Doses& announced = {});
+
+// The due doses of all plans that have not been given, by the patients' last names; it may run on a worker. A medicine
+// that cannot be read goes to standard error. A database that cannot be read is an error: it says of no dose that it
+// was given.
+base::Result<std::vector<OpenDose>> find_due(base::dates::DateTime now, const Doses& announced = {});
+
+// Sees to it that a dose is announced once, however often it is found due, and that its notice goes when the dose was
+// given or its medicine saved. What is still open then is announced anew, with the new words.
 class ReminderEngine {
  public:
+  // Whose notices stand on the desktop.
+  Doses announced() const;
+  // The ids of the notices that no longer hold, given all that is due.
+  std::vector<std::string> withdraw(const std::vector<OpenDose>& due);
   // Nothing for one that had its notice already.
-  std::optional<Notice> announce(const DueMedication& due, base::dates::Date day);
+  std::optional<Notice> announce(const OpenDose& due);
 
  private:
-  base::dates::Date day_{};
-  std::set<std::tuple<std::int64_t, std::int64_t, std::string>> sent_;
+  std::map<std::int64_t, OpenDose> shown_;  // by their medicine, whose later notice replaces the earlier one
+  Doses sent_;
 };
 
 }  // namespace business::medication_reminder

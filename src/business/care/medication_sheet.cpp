@@ -14,66 +14,101 @@ namespace {
 using base::dates::Date;
 using base::dates::DateTime;
 using db::administration_db::AdministrationDb;
-using models::administration::AdministrationStatus;
-using models::administration::MedicationAdministration;
-using models::administration::Moment;
-using models::medication::Medication;
+using medication_timing::day_of;
+using medication_timing::day_slots;
 
-std::string describe(const Medication& medication, Date day) {
-  const bool detailed = medication.strength || medication.route || medication.frequency;
-  std::string text =
-      detailed ? medication.structured_summary() : fmt::format("{} ({})", medication.name, medication.dosage);
-  if (medication.valid_on(day)) return text;
-  const auto& end = medication.end_date;
-  if (end) text += fmt::format("  [bis {}]", base::dates::shown(base::dates::day_of(*end)));
-  // An end that is still to come would, alone, read as if the medicine were to be given until then.
-  if (!end || *end >= date::local_days(day)) text += "  [nicht aktiv]";
+DateTime second_of(Moment moment) { return date::floor<std::chrono::seconds>(moment); }
+
+// "zuletzt 28.12. 07:33", with the year where it is another one.
+std::string last_given(const MedicationAdministration& dose, Date today) {
+  const DateTime moment = second_of(dose.administered_at);
+  std::string text = base::dates::shown(moment);
+  if (base::dates::day_of(moment).year() == today.year()) text.erase(6, 4);
+  return "zuletzt " + text;
+}
+
+std::string describe(const SheetRow& row, Date today) {
+  const Medication& medication = row.medication;
+  std::string text = medication.structured_summary() + medication.validity_marks(today);
+  if (!medication.notes.empty()) text += "\nNotizen: " + medication.notes;
+  if (row.last) text += "\n" + last_given(*row.last, today);
   return text;
 }
 
-date::local_days day_of(Moment moment) { return date::floor<date::days>(moment); }
-// A night goes by the day on which it began.
-date::local_days night_of(Moment moment) { return day_of(moment - day_slots.front().from); }
+// The slot that the notes name at their front, or none.
+std::optional<std::size_t> slot_of(const MedicationAdministration& dose) {
+  const std::string word = dose.notes ? dose.notes->substr(0, dose.notes->find(' ')) : "";
+  const auto slot = std::ranges::find(day_slots, word, &medication_timing::DaySlot::word);
+  return slot == day_slots.end() ? std::nullopt : std::optional<std::size_t>(slot - day_slots.begin());
+}
 
-void mark(SheetRow& row, const MedicationAdministration& dose, DateTime now) {
-  if (dose.medication_id != row.medication.id || dose.status != AdministrationStatus::Given) return;
-  const auto slot = std::ranges::find_if(day_slots, [&](const DaySlot& known) { return dose.notes == known.word; });
-  const auto period_of = slot == day_slots.end() - 1 ? night_of : day_of;
-  if (period_of(dose.administered_at) != period_of(now)) return;
-  if (slot == day_slots.end())
-    row.given.fill(true);
-  else
-    row.given[static_cast<std::size_t>(slot - day_slots.begin())] = true;
+base::Result<> expect_valid(const Medication& medication, Date day) {
+  if (medication.valid_on(day)) return {};
+  const auto& [start, end] = std::pair(medication.start_date, medication.end_date);
+  if (start && day < base::dates::day_of(*start))
+    return base::fail(
+        fmt::format("Das Medikament beginnt erst am {}.", base::dates::shown(base::dates::day_of(*start))));
+  return base::fail(fmt::format("Das Medikament endete am {}.", base::dates::shown(base::dates::day_of(*end))));
 }
 
 }  // namespace
 
+bool SheetRow::operator==(const SheetRow& other) const {
+  return medication.id == other.medication.id && description == other.description && time == other.time &&
+         given == other.given && last == other.last;
+}
+
+void put_valid_first(std::vector<Medication>& plan, Date day) {
+  std::ranges::stable_partition(plan, [&](const Medication& medication) { return medication.valid_on(day); });
+}
+
+Doses given_at(DateTime now, const std::vector<MedicationAdministration>& doses) {
+  Doses given;
+  for (const MedicationAdministration& dose : doses)
+    for (std::size_t slot = 0; slot < given.size(); ++slot)
+      if (!given[slot] && slot_of(dose).value_or(slot) == slot &&
+          day_of(slot, second_of(dose.administered_at)) == day_of(slot, now))
+        given[slot] = dose;
+  return given;
+}
+
 base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime now) {
   return db::attempt([&] {
-    const auto plan = base::take(db::with_store(&db::medication_db::MedicationDb::get_by_patient, patient_id));
-    std::vector<MedicationAdministration> doses;
-    for (auto day = night_of(now); day <= day_of(now); day += date::days(1))
-      std::ranges::move(base::take(db::with_store(&AdministrationDb::get_for_patient_on_date, patient_id, Date(day))),
-                        std::back_inserter(doses));
+    const Date today = base::dates::day_of(now);
+    auto plan = base::take(db::with_store(&db::medication_db::MedicationDb::get_by_patient, patient_id));
+    put_valid_first(plan, today);
+    const auto store = base::take(AdministrationDb::open());
     std::vector<SheetRow> rows;
     for (const Medication& medication : plan) {
-      rows.push_back({medication, describe(medication, Date(day_of(now)))});
-      for (const MedicationAdministration& dose : doses) mark(rows.back(), dose, now);
+      const auto doses = base::take(store.get_given(medication.id, base::dates::days_after(today, -1)));
+      SheetRow& row =
+          rows.emplace_back(SheetRow{medication, {}, medication.timing_display(), given_at(now, doses), {}});
+      if (!doses.empty()) row.last = doses.back();
+      row.description = describe(row, today);
     }
     return rows;
   });
 }
 
-bool has_turned(DateTime earlier, DateTime later) {
-  return day_of(earlier) != day_of(later) || night_of(earlier) != night_of(later);
+std::string when_and_by_whom(const MedicationAdministration& dose) {
+  return fmt::format("{} von {}", base::dates::shown(second_of(dose.administered_at)), dose.administered_by);
 }
 
-base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by) {
+base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by, Moment now) {
+  const char* word = day_slots.at(slot).word;
+  const auto expect_open = [&](const std::vector<MedicationAdministration>& doses) -> base::Result<> {
+    const auto given = given_at(second_of(now), doses)[slot];
+    if (!given) return {};
+    return base::fail(fmt::format("„{}“ wurde schon gegeben: {}.", word, when_and_by_whom(*given)));
+  };
   const MedicationAdministration dose{.medication_id = medication.id,
                                       .patient_id = medication.patient_id,
+                                      .administered_at = now,
                                       .administered_by = given_by,
-                                      .notes = day_slots.at(slot).word};
-  return db::with_store(&AdministrationDb::insert, dose).map([](std::int64_t) {});
+                                      .notes = fmt::format("{} · {}", word, medication.structured_summary())};
+  return expect_valid(medication, day_of(slot, second_of(now))).and_then([&] {
+    return db::with_store(&AdministrationDb::insert, dose, expect_open).map([](std::int64_t) {});
+  });
 }
 
 }  // namespace business::medication_sheet

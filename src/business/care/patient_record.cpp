@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "business/care/medication_sheet.h"
 #include "db/absence_db.h"
 #include "db/budget_db.h"
 #include "db/care_plan_db.h"
@@ -35,6 +36,7 @@ Facts master_data(const models::patient::Patient& patient) {
 Facts medical_facts(const models::patient::Patient& patient) {
   Facts facts{{"Diagnosen", patient.diagnoses.value_or("")},
               {"Allergien", patient.allergies.value_or("")},
+              {"Intoleranzen", patient.intolerances.value_or("")},
               {"ICD-10", patient.icd_10_codes.value_or("")}};
   std::erase_if(facts, [](const auto& fact) { return fact.second.empty(); });
   return facts;
@@ -51,14 +53,13 @@ std::vector<std::string> topic_lines(const models::sis::SISRecord& assessment) {
   return lines;
 }
 
-std::vector<std::string> medication_lines(const std::vector<models::medication::Medication>& plan) {
+std::vector<std::string> medication_lines(std::vector<models::medication::Medication> plan, Date day) {
+  medication_sheet::put_valid_first(plan, day);
   std::vector<std::string> lines;
   for (const auto& medicine : plan | std::views::take(5)) {
-    lines.push_back(fmt::format("  {} . . . : {} ({}) — {}", medicine.name, medicine.strength.value_or(medicine.dosage),
-                                medicine.timing_display(), medicine.notes));
-    std::vector<std::string> how{medicine.route.value_or(""), medicine.frequency.value_or("")};
-    std::erase(how, "");
-    if (!how.empty()) lines.back() += fmt::format(" [{}]", base::text::join(how, " · "));
+    lines.push_back(fmt::format("  {}{} . . . : {}", medicine.structured_summary(), medicine.validity_marks(day),
+                                medicine.timing_display()));
+    if (!medicine.notes.empty()) lines.back() += " — " + medicine.notes;
   }
   if (plan.size() > lines.size())
     lines.push_back(fmt::format("  ... und {} weitere (→ Medikation-Tab)", plan.size() - lines.size()));

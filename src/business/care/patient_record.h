@@ -20,12 +20,13 @@ namespace business::patient_record {
 using Facts = std::vector<std::pair<std::string, std::string>>;
 
 Facts master_data(const models::patient::Patient& patient);
-// Diagnoses, allergies and codes, as far as there are any.
+// Diagnoses, allergies, intolerances and codes, as far as there are any.
 Facts medical_facts(const models::patient::Patient& patient);
 
-// The short forms of the overview: every topic, the first five medicines, the three newest wounds.
+// The short forms of the overview: every topic, five medicines, those first that are valid on the day, and the three
+// newest wounds.
 std::vector<std::string> topic_lines(const models::sis::SISRecord& assessment);
-std::vector<std::string> medication_lines(const std::vector<models::medication::Medication>& plan);
+std::vector<std::string> medication_lines(std::vector<models::medication::Medication> plan, base::dates::Date day);
 std::vector<std::string> wound_lines(const std::vector<models::wound::WoundRecord>& newest_first);
 
 // The patient's budgets that begin on that year's first day and have a limit or were used, in a fixed order.

@@ -3,6 +3,7 @@
 #include "api/site_client.h"
 #include "api/site_matches.h"
 #include "ui/kit/background.h"
+#include "ui/shell/desktop_notice.h"
 
 namespace ui::match_poll {
 
@@ -10,11 +11,8 @@ void start(Gtk::Window& window, Notify notify, std::chrono::milliseconds every) 
   using Announcements = std::vector<api::site_matches::Announcement>;
   // A website that is away is nobody's concern: the next round asks again.
   const auto announce = [notify](const base::Result<Announcements>& found) {
-    for (const auto& [title, body] : found.value_or(Announcements())) {
-      const auto notification = Gio::Notification::create(title);
-      notification->set_body(body);
-      notify("site-match", notification);
-    }
+    for (const auto& [title, body] : found.value_or(Announcements()))
+      notify("site-match", desktop_notice::create(title, body));
   };
   const auto poll = [&window, announce] {
     if (!api::site_client::passkey().empty())

@@ -1,64 +1,87 @@
 #include "ui/shell/medication_check.h"
 
+#include <memory>
+
 #include <fmt/format.h>
 
 #include "business/care/medication_reminder.h"
-#include "ui/kit/background.h"
+#include "ui/kit/latest.h"
+#include "ui/shell/desktop_notice.h"
 
 namespace ui::medication_check {
 namespace {
 
 using namespace business::medication_reminder;
-using Due = std::vector<DueMedication>;
+using Due = std::vector<OpenDose>;
 
-// It outlives the windows, so that logging in again announces nothing twice.
-ReminderEngine engine;
+class Check : public sigc::trackable {
+ public:
+  explicit Check(Gtk::ApplicationWindow& window) : window_(window), app_(window.get_application()) {}
 
-void send(Gtk::Application& app, const Notice& notice) {
-  const auto notification = Gio::Notification::create(notice.title);
-  notification->set_body(notice.body);
-  notification->set_priority(Gio::Notification::Priority::HIGH);
-  app.send_notification(notice.id, notification);
-}
+  // It returns at once: the plans are read on a worker.
+  bool look() {
+    // What is announced while it reads, it would take for withdrawn. The rest is due again when it has read.
+    due_.clear();
+    latest_.run(
+        window_, [announced = engine_.announced()]() { return find_due(base::dates::now(), announced); },
+        [this](base::Result<Due> due) {
+          if (due && app_) take(std::move(*due));
+        });
+    return true;
+  }
 
-// When a slot begins, thousands are due at once. They leave a few at a time, or the desktop's answers to all of them
-// would come back in one piece and hold the window.
-void notify(Gtk::Window& window, Due due, base::dates::Date day) {
-  const auto all = std::make_shared<const Due>(std::move(due));  // a slot is copied on its way into the main loop
-  const auto some = [&window, all, day, next = 0u, sent = 0]() mutable {
-    const auto app = window.get_application();
-    if (!app) return false;
-    const unsigned looked_far_enough = next + 1000;
-    for (const int enough = sent + 25; next < all->size(); ++next) {
-      if (sent == enough || next == looked_far_enough) return true;
-      if (const auto notice = engine.announce((*all)[next], day)) {
-        send(*app, *notice);
-        ++sent;
+  void close() {
+    withdraw_all_but({});
+    app_.reset();
+  }
+
+ private:
+  void take(Due due) {
+    withdraw_all_but(due);
+    due_ = std::move(due);
+    next_ = sent_ = 0;
+    sending_.disconnect();
+    sending_ = Glib::signal_timeout().connect(sigc::mem_fun(*this, &Check::send_some), 25);
+  }
+
+  void withdraw_all_but(const Due& due) {
+    for (const std::string& id : engine_.withdraw(due))
+      if (app_) app_->withdraw_notification(id);
+  }
+
+  // When a slot begins, thousands are due at once. They leave a few at a time, or the desktop's answers to all of them
+  // would come back in one piece and hold the window.
+  bool send_some() {
+    const std::size_t looked_far_enough = next_ + 1000, enough = sent_ + 25;
+    for (; app_ && next_ < due_.size(); ++next_) {
+      if (sent_ == enough || next_ == looked_far_enough) return true;
+      if (const auto notice = engine_.announce(due_[next_])) {
+        const auto notification = desktop_notice::create(notice->title, notice->body);
+        notification->set_priority(Gio::Notification::Priority::HIGH);
+        app_->send_notification(notice->id, notification);
+        ++sent_;
       }
     }
-    if (sent > 0) fmt::print(stderr, "[MedReminder] {} neue Benachrichtigung(en) gesendet\n", sent);
+    if (sent_ > 0) fmt::print(stderr, "[MedReminder] {} neue Benachrichtigung(en) gesendet\n", sent_);
     return false;
-  };
-  Glib::signal_timeout().connect(sigc::track_object(some, window), 25);
-}
+  }
+
+  Gtk::ApplicationWindow& window_;
+  Glib::RefPtr<Gtk::Application> app_;  // until the window closes
+  ReminderEngine engine_;
+  background::Latest latest_;
+  Due due_;
+  std::size_t next_ = 0, sent_ = 0;
+  sigc::connection sending_;
+};
 
 }  // namespace
 
-void check_and_notify(Gtk::Window& window) {
-  const auto now = base::dates::now();
-  background::run(
-      window, [now]() -> base::Result<Due> { return find_due(now); },
-      [&window, now](base::Result<Due> due) {
-        if (due) notify(window, std::move(*due), base::dates::day_of(now));
-      });
-}
-
-void start(Gtk::Window& window, std::chrono::milliseconds pause) {
-  const auto check = [&window] {
-    check_and_notify(window);
-    return true;
-  };
-  Glib::signal_timeout().connect(sigc::track_object(check, window), static_cast<unsigned>(pause.count()));
+void start(Gtk::ApplicationWindow& window, std::chrono::milliseconds pause) {
+  const auto check = std::make_shared<Check>(window);
+  window.add_action("check-medication", [&check = *check] { check.look(); });
+  Glib::signal_timeout().connect(sigc::mem_fun(*check, &Check::look), static_cast<unsigned>(pause.count()));
+  window.signal_hide().connect([check] { check->close(); });  // which also keeps it for as long as the window
 }
 
 }  // namespace ui::medication_check

@@ -6,10 +6,8 @@
 
 namespace ui::medication_check {
 
-// Tells the desktop which medicines have become due. It returns at once: the plans are read on a worker.
-void check_and_notify(Gtk::Window& window);
-
-// The same after every pause, for as long as the window is open.
-void start(Gtk::Window& window, std::chrono::milliseconds pause = std::chrono::seconds(60));
+// After every pause, and whenever its action "win.check-medication" asks for it, the window tells the desktop which
+// medicines have become due, and takes back what was given or changed. Its notices go when it closes.
+void start(Gtk::ApplicationWindow& window, std::chrono::milliseconds pause = std::chrono::seconds(60));
 
 }  // namespace ui::medication_check

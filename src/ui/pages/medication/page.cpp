@@ -11,16 +11,19 @@
 
 using namespace ui::kit;
 using app_state::AppState;
-using business::medication_sheet::day_slots;
-using business::medication_sheet::SheetRow;
+using namespace business::medication_sheet;
+using business::medication_timing::day_slots;
 using db::medication_db::MedicationDb;
-using models::medication::Medication;
 
 namespace ui::medication {
 namespace {
 
 // Neither a strength nor a "nicht bei …" may be cut off.
 const Columns plan_columns{{"Medikament", 52}, {"Gepl. Zeit", 20}};
+
+std::string told(const MedicationAdministration& dose) {
+  return fmt::format("{}\nGegeben: {}", dose.notes.value_or(""), when_and_by_whom(dose));
+}
 
 class MedicationPage : public Page {
  public:
@@ -34,7 +37,7 @@ class MedicationPage : public Page {
               new_button("Neues Medikament hinzufügen", on(&MedicationPage::create)), spacer(),
               patient_chooser::global_patient_button(state)}),
          column({styled(titles_, "card-titles"), sheet_}, Gap::none)});
-    Glib::signal_timeout().connect_seconds(on(&MedicationPage::follow_the_day), 10);
+    Glib::signal_timeout().connect_seconds(on(&MedicationPage::keep_up), 10);
   }
 
   void refill() override {
@@ -46,25 +49,28 @@ class MedicationPage : public Page {
 
  private:
   void refresh_medication_sheet() {
-    drawn_at_ = base::dates::now();
     // Left in its card, the keyboard would land on the first open dose, and a second key press would tick that.
     if (keyboard::is_in(sheet_)) sheet_.grab_focus();
     if (!patient_.patient())
       return sheet_.show_notice("Bitte wählen Sie einen Patienten aus, um den Medikationsplan anzuzeigen.");
-    sheet_.fill(business::medication_sheet::sheet_of(*patient_.patient(), drawn_at_),
-                "Keine Medikamente für diesen Patienten hinterlegt.");
+    fill(sheet_of(*patient_.patient(), base::dates::now()));
+  }
+
+  void fill(Result<std::vector<SheetRow>> rows) {
+    sheet_.fill(std::move(rows), "Keine Medikamente für diesen Patienten hinterlegt.");
     titles_.set_visible(!sheet_.records().empty());
   }
 
   Item card(const SheetRow& entry) {
     const Medication& medication = entry.medication;
-    Gtk::Box& texts = plan_columns.cells({entry.description, medication.timing_display()});
-    Gtk::Box& line = row({with_tooltip(narrow(texts), "Dosierung: " + medication.dosage)});
+    Gtk::Box& texts = plan_columns.cells({entry.description, entry.time});
+    Gtk::Box& line = row({with_tooltip(narrow(texts), entry.last ? told(*entry.last) : "")});
     texts.set_valign(Gtk::Align::CENTER);
     for (std::size_t slot = 0; slot < day_slots.size(); ++slot) {
-      Button& dose = button(entry.given[slot] ? "✓" : "○", on(&MedicationPage::give, slot, medication));
-      dose.set_sensitive(!entry.given[slot]);
-      line.append(in_slot(with_tooltip(styled(dose, "dose"), day_slots[slot].word)));
+      const auto& given = entry.given[slot];
+      Button& dose = button(given ? "✓" : "○", on(&MedicationPage::record, slot, medication));
+      dose.set_sensitive(!given);
+      line.append(in_slot(with_tooltip(styled(dose, "dose"), given ? told(*given) : day_slots[slot].word)));
     }
     append_to(line, {button("Bearbeiten", on(&MedicationPage::edit, medication)),
                      button("Löschen", on(&MedicationPage::ask_to_remove, medication.id))});
@@ -76,18 +82,24 @@ class MedicationPage : public Page {
     return widget;
   }
 
-  // On a screen that stayed on overnight, yesterday's ticks must not pass for today's.
-  bool follow_the_day() {
-    if (get_mapped() && business::medication_sheet::has_turned(drawn_at_, base::dates::now()))
-      refresh_medication_sheet();
+  // On a screen that stayed on overnight, yesterday's ticks must not pass for today's, and what was given in another
+  // program must not look open here.
+  bool keep_up() {
+    if (!get_mapped() || !patient_.patient()) return true;
+    auto rows = sheet_of(*patient_.patient(), base::dates::now());
+    if (!rows || *rows != sheet_.records()) fill(std::move(rows));
     return true;
   }
 
-  void give(std::size_t slot, const Medication& medication) {
-    const auto user = state_.get_current_user();
-    const auto given =
-        business::medication_sheet::give(medication, slot, user ? user->display_name : "Aktueller Nutzer");
+  void changed() {
     refresh_medication_sheet();
+    activate_action("win.check-medication");
+  }
+
+  void record(std::size_t slot, const Medication& medication) {
+    const auto user = state_.get_current_user();
+    const auto given = give(medication, slot, user ? user->display_name : "Aktueller Nutzer");
+    changed();
     // Not in a line above the sheet: the rows would move, and the second try would tick the medicine above.
     if (!given) show_message(this, "Die Gabe wurde nicht gespeichert: " + given.error().text, medication.name);
   }
@@ -95,12 +107,10 @@ class MedicationPage : public Page {
   void create() {
     const auto patient = patient_.value();
     if (!patient) return show_message(this, patient.error().text);
-    show_medication_dialog(*this, {.patient_id = *patient}, on(&MedicationPage::refresh_medication_sheet));
+    show_medication_dialog(*this, {.patient_id = *patient}, on(&MedicationPage::changed));
   }
 
-  void edit(const Medication& medication) {
-    show_medication_dialog(*this, medication, on(&MedicationPage::refresh_medication_sheet));
-  }
+  void edit(const Medication& medication) { show_medication_dialog(*this, medication, on(&MedicationPage::changed)); }
 
   void ask_to_remove(std::int64_t id) {
     ask(this, {"Medikament wirklich löschen?"}, on(&MedicationPage::remove_entry, id));
@@ -108,7 +118,7 @@ class MedicationPage : public Page {
 
   void remove_entry(std::int64_t id) {
     const auto removed = with_store(&MedicationDb::remove, id);
-    refresh_medication_sheet();
+    changed();
     if (!removed) show_message(this, "Nicht gelöscht", removed.error().text);
   }
 
@@ -117,7 +127,6 @@ class MedicationPage : public Page {
   Glib::RefPtr<Gtk::SizeGroup> slot_width_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
   Gtk::Box& titles_ = row({});
   CardList<SheetRow> sheet_{on(&MedicationPage::card)};
-  base::dates::DateTime drawn_at_;
 };
 
 }  // namespace

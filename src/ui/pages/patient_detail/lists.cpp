@@ -1,5 +1,6 @@
 // The tabs that only list what other pages record.
 
+#include "base/text.h"
 #include "db/medication_db.h"
 #include "db/sis_db.h"
 #include "db/visit_db.h"
@@ -68,7 +69,10 @@ Item assessment_card(const SISRecord& sis) {
 }
 
 Item medication_card(const Medication& medicine) {
-  return medication_columns.cells({medicine.name, medicine.dosage, medicine.timing, medicine.notes});
+  std::vector<std::string> dosage = {medicine.dosage, medicine.route_and_frequency()};
+  std::erase(dosage, "");
+  return medication_columns.cells({medicine.name_and_strength() + medicine.validity_marks(base::dates::today()),
+                                   base::text::join(dosage, " · "), medicine.timing_display(), medicine.notes});
 }
 
 Item visit_card(const VisitConfirmation& visit) {

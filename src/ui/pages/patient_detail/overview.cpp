@@ -55,7 +55,8 @@ Item assessment_block(std::int64_t patient) {
 Item medication_block(std::int64_t patient) {
   const auto plan = take(with_store(&db::medication_db::MedicationDb::get_by_patient, patient));
   return plan.empty() ? nothing
-                      : section(fmt::format("Medikamente ({})", plan.size()), lines_of(medication_lines(plan)));
+                      : section(fmt::format("Medikamente ({})", plan.size()),
+                                lines_of(medication_lines(plan, base::dates::today())));
 }
 
 Item wounds_block(std::int64_t patient) {

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/dates.h"
+#include "models/medication.h"
+
+// When a medicine is due: the four slots of a day, and what a plan's free text says about them.
+namespace business::medication_timing {
+
+struct DaySlot {
+  const char* word;  // on the screen, and at the front of the notes of a dose given for it
+  std::chrono::hours from;
+  std::chrono::hours until;
+};
+
+// In the order of a pattern such as "1-0-1-0".
+inline constexpr std::array day_slots = {DaySlot{"Morgens", std::chrono::hours(6), std::chrono::hours(10)},
+                                         DaySlot{"Mittags", std::chrono::hours(11), std::chrono::hours(14)},
+                                         DaySlot{"Abends", std::chrono::hours(17), std::chrono::hours(20)},
+                                         DaySlot{"Nachts", std::chrono::hours(21), std::chrono::hours(24)}};
+
+template <class Value>
+using PerSlot = std::array<Value, day_slots.size()>;
+
+// The slots that a timing text names: by a pattern ("1-0-½"), else by words ("2 Tabletten abends"), else by a "1" at
+// its front, which is taken in the morning ("1x täglich").
+PerSlot<bool> slots_of(std::string_view timing);
+
+// The day whose dose is meant by a slot at that moment. The day does not end at midnight, but when the morning slot
+// begins; only the morning's dose is the new day's from midnight on.
+base::dates::Date day_of(std::size_t slot, base::dates::DateTime now);
+
+// When a dose is announced, counted from the midnight with which its slot's day began.
+struct Window {
+  std::chrono::minutes from, until;
+  std::string label;  // "Morgens", or the fixed time
+
+  bool contains(std::chrono::minutes time) const { return from <= time && time < until; }
+};
+std::chrono::minutes since_day_began(std::size_t slot, base::dates::DateTime now);
+
+// The doses of a day as the medicine's plan has them. A fixed time stands for one slot, the nearest; beside it only a
+// pattern's other slots count.
+PerSlot<std::optional<Window>> planned(const models::medication::Medication& medication);
+
+}  // namespace business::medication_timing
