@@ -29,6 +29,11 @@ TEST(PatientRecord, ShortensTheMedicationPlanToFiveLinesAndHidesNothingThatIsVal
   EXPECT_EQ(medication_lines(plan, day).size(), 5u);
 }
 
+TEST(PatientRecord, NamesIntolerancesBesideAllergies) {
+  const models::patient::Patient patient{.allergies = "Pollen", .intolerances = "Morphin"};
+  EXPECT_EQ(medical_facts(patient), (Facts{{"Allergien", "Pollen"}, {"Intoleranzen", "Morphin"}}));
+}
+
 TEST(PatientRecord, ShowsTheYearsBudgetsThatHaveALimitOrWereUsed) {
   support::Practice practice;
   const std::int64_t id = practice.add(support::patient("Klein"));

@@ -117,6 +117,14 @@ TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
   click("Speichern");
   EXPECT_TRUE(shows("Ungültiges Datum. Bitte TT.MM.JJJJ."));
   type("Gültig von – bis (optional, TT.MM.JJJJ):", "1.2.2020");
+  type("–", "30.1.2020");
+  click("Speichern");
+  EXPECT_TRUE(shows("Das Ende liegt vor dem Beginn."));
+  type("–", "31.1.2020");
+  click("Speichern");
+  EXPECT_TRUE(shows("Ramipril  [bis 31.01.2020]  [nicht aktiv]"));
+  click("Bearbeiten");
+  type("–", "");
   click("Speichern");
   EXPECT_EQ(stored("start_date || (scheduled_time IS NULL) FROM medications"), "2020-02-01 00:00:001");
 
@@ -241,8 +249,7 @@ TEST_F(MedicationPage, ADoseGivenElsewhereShowsByItselfAndIsNotGivenAgain) {
   const auto buttons = all<Gtk::Button>();
   const auto given = std::ranges::find(buttons, "✓", [](Gtk::Button* button) { return button->get_label(); });
   const std::string told = (*given)->get_tooltip_text();
-  EXPECT_TRUE(told.starts_with("Morgens · Insulin · 100 IE/ml · Dosierung: 12 IE\nGegeben: ")) << told;
-  EXPECT_TRUE(told.ends_with(" von Elif Demir")) << told;
+  EXPECT_TRUE(told.ends_with(" von Elif Demir\nMorgens · Insulin · 100 IE/ml · Dosierung: 12 IE")) << told;
 }
 
 TEST_F(MedicationPage, AnEndedMedicineStandsLastAndRecordsNothing) {

@@ -94,6 +94,10 @@ TEST_F(PrescriptionsPage, TheFormKeepsItsInputUntilItIsStoredAndAnUnknownTypeAft
   click("Speichern");
   EXPECT_TRUE(shows("Ungültiges Datum. Bitte TT.MM.JJJJ."));
   type("Gültig bis:", "2025-02-01");
+  type("Ausgestellt:", "2025-02-02");
+  click("Speichern");
+  EXPECT_TRUE(shows("„Gültig bis“ liegt vor dem Tag der Ausstellung."));
+  type("Ausgestellt:", "2025-02-01");
   click("Speichern");
   EXPECT_TRUE(shows("Fehler beim Speichern: "));
   type("Patienten-ID:", "2");

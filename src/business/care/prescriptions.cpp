@@ -30,6 +30,8 @@ base::Result<Register> read_register(const std::string& search, base::dates::Dat
 }
 
 base::Result<std::int64_t> save(const Prescription& prescription, const Prescription& read) {
+  if (prescription.valid_until < prescription.issued_date)
+    return base::fail("„Gültig bis“ liegt vor dem Tag der Ausstellung.");
   const auto id = db::attempt([&] {
     if (prescription.id == 0) return take(db::with_store(&PrescriptionDb::insert, prescription));
     take(db::with_store(&PrescriptionDb::update, prescription, read));

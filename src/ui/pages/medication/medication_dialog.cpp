@@ -88,6 +88,9 @@ class MedicationForm : public FormWindow {
                              .start_date = midnight_of(start_),
                              .end_date = midnight_of(end_),
                              .notes = notes_.typed()};
+    // One that ends on the day before was begun by mistake, or is stopped on its first day.
+    if (entered.start_date && entered.end_date && *entered.end_date < *entered.start_date - date::days(1))
+      return fail("Das Ende liegt vor dem Beginn.");
     return prefixed("Fehler beim Speichern: ", entered.id ? with_store(&MedicationDb::update, entered, stored_)
                                                           : stored(with_store(&MedicationDb::insert, entered)));
   }

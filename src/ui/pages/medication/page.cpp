@@ -22,7 +22,7 @@ namespace {
 const Columns plan_columns{{"Medikament", 52}, {"Gepl. Zeit", 20}};
 
 std::string told(const MedicationAdministration& dose) {
-  return fmt::format("{}\nGegeben: {}", dose.notes.value_or(""), when_and_by_whom(dose));
+  return fmt::format("Gegeben: {}\n{}", when_and_by_whom(dose), dose.notes.value_or(""));
 }
 
 class MedicationPage : public Page {
