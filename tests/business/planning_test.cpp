@@ -1,3 +1,5 @@
+#include <regex>
+
 #include <gtest/gtest.h>
 
 #include <fmt/format.h>
@@ -24,8 +26,8 @@ using Texts = std::vector<std::string>;
 
 class Planning : public testing::Test, protected support::Planning {
  protected:
-  void assign(std::int64_t member, const char* date, const char* shift) {
-    take(db::with_store(&db::shift_db::ShiftDb::upsert_shift, member, day(date), shift, ""));
+  void assign(std::int64_t member, const char* date, const char* shift, const char* note = "") {
+    take(db::with_store(&db::shift_db::ShiftDb::upsert_shift, member, day(date), shift, note));
   }
 };
 
@@ -33,7 +35,7 @@ TEST_F(Planning, TheRosterNamesActiveMembersByDayAndShift) {
   EXPECT_EQ(roster::generate_dienstplan_text(take(roster::load_roster_week(day("2026-01-04")))),
             "Dienstplan KW 1 (29.12.–4.1)\n\nKeine Schichten eingeteilt.\n");
   take(staff.save_details({.last_name = "Öz"}));
-  assign(2, "2025-03-04", "nacht");
+  assign(2, "2025-03-04", "nacht", " krank ");
   assign(2, "2025-03-04", "frueh");
   assign(3, "2025-03-04", "frueh");
   assign(1, "2025-03-09", "spaet");
@@ -45,9 +47,9 @@ TEST_F(Planning, TheRosterNamesActiveMembersByDayAndShift) {
   EXPECT_EQ(roster::cell_text(week, 6, roster::shifts[1]), "[ ]");
   const auto past = take(roster::load_roster_week(day("2025-03-05"), day("2025-03-10")));
   EXPECT_EQ(roster::cell_text(past, 6, roster::shifts[1]), "M. A") << "she was there";
-  EXPECT_EQ(
-      roster::generate_dienstplan_text(week),
-      "Dienstplan KW 10 (3.3.–9.3)\n\nDienstag:\n  Früh (6-14): Schulz Bernd, Öz \n  Nacht (22-6): Schulz Bernd\n\n");
+  EXPECT_EQ(roster::generate_dienstplan_text(week),
+            "Dienstplan KW 10 (3.3.–9.3)\n\nDienstag:\n  Früh (6-14): Schulz Bernd, Öz \n  Nacht (22-6): Schulz Bernd "
+            "(krank)\n\n");
   EXPECT_TRUE(roster::mail_link(week).starts_with(
       "mailto:?subject=Dienstplan%20KW%2010%20%283.3.%E2%80%939.3%29&body=Dienstplan%20KW"));
 }
@@ -64,6 +66,10 @@ TEST_F(Planning, TheRosterOfALargeTeamIsPrintedWhole) {
   const std::string text = support::pdf_text(folder.path() / name);
   EXPECT_NE(text.find("Spät: Müller1 Eva, Müller2 Eva"), std::string::npos);
   EXPECT_NE(text.find("Müller120", text.find("Sonntag:")), std::string::npos);
+  const std::string second_sheet = text.substr(text.find('\f') + 1);
+  EXPECT_TRUE(
+      std::regex_search(second_sheet, std::regex("^\\s*Dienstplan KW 10 \\(3.3.–9.3\\)\\s+\\w+:\\s+Spät:\\s+Müller")))
+      << second_sheet.substr(0, 200);
   EXPECT_FALSE(roster::export_dienstplan_pdf(week, folder.path() / "missing"));
 }
 

@@ -26,23 +26,30 @@ std::string title(const Week& week) {
                      day_and_month(week.day(6)));
 }
 
-std::vector<std::string> on_duty(const Week& week, int day, const Shift& shift, std::string (*name)(const StaffRow&)) {
+using db::shift_db::ShiftEntry;
+
+std::vector<std::string> on_duty(const Week& week, int day, const Shift& shift,
+                                 std::string (*name)(const StaffRow&, const ShiftEntry&)) {
   const std::string date = base::dates::format(week.day(day));
   std::vector<std::string> names;
   for (const auto& entry : week.entries) {
     if (entry.date != date || entry.shift_type != shift.code) continue;
     const auto member = std::ranges::find(week.staff, entry.staff_id, &StaffRow::id);
-    if (member != week.staff.end() && (member->active || week.day(day) < week.today)) names.push_back(name(*member));
+    if (member != week.staff.end() && (member->active || week.day(day) < week.today))
+      names.push_back(name(*member, entry));
   }
   return names;
 }
 
-std::string names_on(const Week& week, int day, const Shift& shift) {
-  const auto name = [](const StaffRow& member) { return member.last_name + " " + member.first_name; };
-  return base::text::join(on_duty(week, day, shift, name), ", ");
-}
-
 }  // namespace
+
+std::string names_on(const Week& week, int day, const Shift& shift, const char* between) {
+  const auto name = [](const StaffRow& member, const ShiftEntry& entry) {
+    const std::string_view note = base::text::trim(entry.notes);
+    return member.last_name + " " + member.first_name + (note.empty() ? "" : fmt::format(" ({})", note));
+  };
+  return base::text::join(on_duty(week, day, shift, name), between);
+}
 
 date::sys_days monday_of(base::dates::Date day) {
   return date::sys_days(day) - date::days(calendar::weekday_index(day));
@@ -63,7 +70,7 @@ std::string heading(const Week& week) {
 }
 
 std::string cell_text(const Week& week, int day, const Shift& shift) {
-  const auto initials = on_duty(week, day, shift, [](const StaffRow& member) {
+  const auto initials = on_duty(week, day, shift, [](const StaffRow& member, const ShiftEntry&) {
     return base::text::initial(member.last_name) + ". " + base::text::initial(member.first_name);
   });
   return initials.empty() ? "[ ]" : base::text::join(initials, "\n");
@@ -86,22 +93,33 @@ base::Result<std::string> export_dienstplan_pdf(const Week& week, const std::fil
   base::pdf::Document document(title(week));
   document.text(sans(14), 20, 280, title(week));
   double y = 270;
-  const auto write = [&](base::pdf::Font font, double x, const std::string& line, double height, double lowest) {
-    if (y < lowest) {
-      document.next_page();
-      y = 280;
-    }
+  const auto write = [&](base::pdf::Font font, double x, const std::string& line, double height) {
     document.text(font, x, y, line);
     y -= height;
   };
+  // A large team does not fit on one line, nor its week on one page: every sheet says whose names it begins with.
+  const auto next_page = [&](std::initializer_list<std::string> going_on) {
+    document.next_page();
+    document.text(sans(14), 20, 280, title(week));
+    y = 270;
+    for (double x = 20; const std::string& line : going_on) {
+      write(sans(x == 20 ? 11 : 10), x, line, x == 20 ? 6 : 5);
+      x += 5;
+    }
+  };
   for (int day = 0; day < 7; ++day) {
-    write(sans(11), 20, fmt::format("{}:", calendar::weekdays[day]), 6, 30);
+    const std::string weekday = fmt::format("{}:", calendar::weekdays[day]);
+    if (y < 30) next_page({});
+    write(sans(11), 20, weekday, 6);
     for (const Shift& shift : shifts) {
       const std::string names = names_on(week, day, shift);
       if (names.empty()) continue;
-      // A large team does not fit on one line, nor its week on one page.
-      for (const std::string& line : document.wrap(sans(10), 163, fmt::format("{}: {}", shift.name, names)))
-        write(sans(10), 25, "  " + line, 5, 20);
+      bool begun = false;
+      for (const std::string& line : document.wrap(sans(10), 163, fmt::format("{}: {}", shift.name, names))) {
+        if (y < 20) begun ? next_page({weekday, fmt::format("  {}:", shift.name)}) : next_page({weekday});
+        write(sans(10), 25, "  " + line, 5);
+        begun = true;
+      }
     }
     y -= 3;
   }

@@ -41,6 +41,9 @@ std::string heading(const Week& week);  // "KW 10  (3.3 – 9.3)"
 // A line for each member, "M. A" for Meier, Anna; "[ ]" for nobody.
 std::string cell_text(const Week& week, int day, const Shift& shift);
 
+// "Meier Anna, Schulz Bernd (krank)": whoever has a note has it in brackets.
+std::string names_on(const Week& week, int day, const Shift& shift, const char* between = ", ");
+
 std::string generate_dienstplan_text(const Week& week);
 // Writes it into the folder and returns its file name.
 base::Result<std::string> export_dienstplan_pdf(const Week& week, const std::filesystem::path& folder);

@@ -31,7 +31,8 @@ Gtk::Grid& week_grid(const Week& week) {
       Label& names = mono(cell_text(week, day, shift));
       names.set_wrap(false);
       names.set_width_chars(6);  // all days are equally wide
-      rows.back().push_back(wide(styled(column({centered(names)}), "roster-cell")));
+      rows.back().push_back(
+          with_tooltip(wide(styled(column({centered(names)}), "roster-cell")), names_on(week, day, shift, "\n")));
     }
   }
   Gtk::Grid& table = grid(rows, Gap::tight);
@@ -66,9 +67,12 @@ class DienstplanPage : public Page {
          row({captioned("Mitarbeiter:", member_), captioned("Tag:", day_), captioned("Schicht:", shift_),
               wide(note_.on_enter(on(&DienstplanPage::assign))),
               button("Zuweisen", on(&DienstplanPage::assign)).suggested()})});
+    Glib::signal_timeout().connect_seconds(on(&DienstplanPage::follow_the_week), 10);
   }
 
   void refill() override {
+    const auto this_week = monday_of(base::dates::today());
+    if (monday_ == std::exchange(this_week_, this_week)) monday_ = this_week;
     const auto week = load();
     grid_area_.set_visible(week && !week->entries.empty());
     picture_.set_visible(grid_area_.get_visible());
@@ -78,11 +82,18 @@ class DienstplanPage : public Page {
     replace_in(grid_, {week_grid(*week)});
     Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
     for (const auto& member : week->staff)
-      if (member.active) members.emplace_back(member.id, member.last_name + " " + member.first_name);
+      if (member.active)
+        members.emplace_back(member.id, told_apart(member.last_name + " " + member.first_name, member, week->staff));
     member_.offer(members);
   }
 
  private:
+  // On a screen that stayed on over the weekend, last week must not pass for this one.
+  bool follow_the_week() {
+    if (get_mapped() && this_week_ != monday_of(base::dates::today())) refill();
+    return true;
+  }
+
   Result<Week> load() {
     auto week = load_roster_week(monday_);
     status_.report(week, {}, "Der Dienstplan konnte nicht geladen werden: ");
@@ -120,7 +131,7 @@ class DienstplanPage : public Page {
       status_.report(platform_utils::open_link(mail_link(*week)), {}, "Das E-Mail-Programm ließ sich nicht starten: ");
   }
 
-  date::sys_days monday_ = monday_of(base::dates::today());
+  date::sys_days this_week_ = monday_of(base::dates::today()), monday_ = this_week_;
   Label heading_;
   Gtk::Box& picture_ = row({nurse(76)});
   Gtk::Box& grid_ = column({});
