@@ -54,6 +54,30 @@ void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
         {"Dieser Einsatz wurde inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."});
 }
 
+// What becomes of a visit's status when it is planned for that day and patient.
+std::string status_after_move(const DeploymentRow& visit, const std::string& day, std::int64_t patient_id) {
+  const bool other_day = day != visit.service_date;
+  if (visit.status == models::deployment::done) {
+    // A day that cannot be read can still be mended.
+    if (visit.patient_id != patient_id || (other_day && base::dates::parse_date(visit.service_date)))
+      throw base::Failure(
+          {"Dieser Einsatz ist erledigt und behält seinen Tag und Patienten. Bitte planen Sie einen neuen."});
+    if (other_day) take(may_be_done(day));
+  }
+  const bool is_over = day < base::dates::format(base::dates::today());
+  return visit.status == models::deployment::cancelled && other_day && !is_over ? models::deployment::planned
+                                                                                : visit.status;
+}
+
+// The filter as a condition on its member ?1 and its moment ?2. A visit that ends before it starts ends on the next
+// day.
+std::string passing(const Filter& filter) {
+  const std::string condition = filter.staff_id ? "staff_id = ?1" : "?1 IS NULL";
+  if (!filter.now) return condition + " AND ?2 IS NULL";
+  return condition + R"( AND (service_date = date(?2) OR (service_date = date(?2, '-1 day')
+      AND end_time < start_time AND end_time > strftime('%H:%M', ?2))))";
+}
+
 // Only a file that was written without foreign keys has such visits. Leaping from patient to patient in the index finds
 // that out in a fraction of the time that a look at every visit would take.
 bool has_visits_without_patient(SQLite::Database& connection) {
@@ -87,10 +111,13 @@ Result<int> DeploymentDb::insert(const Deployment& deployment) {
 Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& read) {
   return attempt([&] {
     Transaction unless_changed(*connection_);
-    if (deployment.id != 0) expect_unchanged(take(row_of(deployment.id)), read);
     Deployment stamped = deployment;
+    if (deployment.id != 0) {
+      expect_unchanged(take(row_of(deployment.id)), read);
+      stamped.status = status_after_move(read, base::dates::format(deployment.service_date), deployment.patient_id);
+    }
     stamped.created_at = stamped.updated_at = base::dates::now();
-    const std::string change = update_by_id("deployments", columns_of<Deployment>({"id", "created_at", "status"}));
+    const std::string change = update_by_id("deployments", columns_of<Deployment>({"id", "created_at"}));
     stamped.id == 0 ? take(insert(stamped)) : execute_with(*connection_, change, stamped);
     unless_changed.commit();
   });
@@ -107,11 +134,21 @@ Result<> DeploymentDb::change(const DeploymentRow& seen, const std::string& sql,
 }
 
 Result<> DeploymentDb::set_status(const DeploymentRow& seen, const std::string& status) {
-  return change(seen, "UPDATE deployments SET status = ?2 WHERE id = ?1", status);
+  return (status == models::deployment::done ? may_be_done(seen.service_date) : Result<>()).and_then([&] {
+    return change(seen, "UPDATE deployments SET status = ?2 WHERE id = ?1", status);
+  });
 }
 
 Result<> DeploymentDb::move_to_date(const DeploymentRow& seen, const std::string& day) {
-  return change(seen, "UPDATE deployments SET service_date = ?2, updated_at = datetime('now') WHERE id = ?1", day);
+  return attempt([&] {
+    Transaction as_seen(*connection_);
+    expect_as_seen(*connection_, seen);
+    const std::string status = status_after_move(take(row_of(seen.id)).value(), day, seen.patient_id);
+    execute(*connection_,
+            "UPDATE deployments SET service_date = ?2, status = ?3, updated_at = datetime('now') WHERE id = ?1",
+            seen.id, day, status);
+    as_seen.commit();
+  });
 }
 
 Result<> DeploymentDb::swap_times(const DeploymentRow& one, const DeploymentRow& other) {
@@ -175,14 +212,12 @@ Result<Overview> DeploymentDb::overview(const Filter& filter) const {
                       .cancelled = count("WHERE status = ?1", models::deployment::cancelled)};
     overview.planned = count("") - overview.done - overview.cancelled;
 
-    const std::string days = fmt::format(
-        "SELECT service_date AS day, count(*) AS count FROM {} WHERE {} AND {} GROUP BY service_date ORDER BY "
-        "service_date",
-        listed,
-        filter.staff_name ? "staff_id IN (SELECT id FROM staff WHERE first_name || ' ' || last_name = ?1)"
-                          : "?1 IS NULL",
-        filter.day ? "service_date = ?2" : "?2 IS NULL");
-    overview.days = read_all<DayCount>(query(*connection_, days, filter.staff_name, filter.day));
+    overview.days = read_all<DayCount>(
+        query(*connection_,
+              fmt::format("SELECT service_date AS day, count(*) AS count FROM {} WHERE {} GROUP BY service_date "
+                          "ORDER BY service_date",
+                          listed, passing(filter)),
+              filter.staff_id, filter.now));
     return overview;
   });
 }
@@ -196,15 +231,20 @@ Result<std::vector<DeploymentRow>> DeploymentDb::rows_of(const std::string& day,
   return attempt([&] {
     return read_all<DeploymentRow>(
         query(*connection_,
-              std::string(select_rows) +
-                  "WHERE service_date = ?1 AND (?2 IS NULL OR s.first_name || ' ' || s.last_name = ?2) "
-                  "ORDER BY start_time, d.id",
-              day, filter.staff_name));
+              fmt::format("{} WHERE service_date = ?3 AND {} ORDER BY start_time, d.id", select_rows, passing(filter)),
+              filter.staff_id, filter.now, day));
   });
+}
+
+Result<> may_be_done(const std::string& day) {
+  const auto date = base::dates::parse_date(day);
+  if (!date || *date <= base::dates::today()) return {};
+  return base::fail(fmt::format("Dieser Einsatz ist erst am {}.", day));
 }
 
 Result<> mark_deployment_done(SQLite::Database& connection, const DeploymentRow& seen) {
   return attempt([&] {
+    take(may_be_done(seen.service_date));
     expect_as_seen(connection, seen);
     execute(connection, "UPDATE deployments SET status = ?1, updated_at = datetime('now') WHERE id = ?2",
             models::deployment::done, seen.id);

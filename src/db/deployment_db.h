@@ -17,8 +17,8 @@ using models::deployment::DeploymentRow;
 
 // Which visits the planning list shows; what is absent does not restrict.
 struct Filter {
-  std::optional<std::string> staff_name;  // first name, a blank, last name
-  std::optional<base::dates::Date> day;
+  std::optional<std::int64_t> staff_id;
+  std::optional<base::dates::DateTime> now;  // the visits of that day, and those of the night before that still last
 };
 
 // The outline of the planning list, which is read without its rows.
@@ -41,8 +41,10 @@ class DeploymentDb {
 
   // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written.
   // `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody else has
-  // changed it, and keeps its status.
+  // changed it.
   Result<> save(const Deployment& deployment, const DeploymentRow& read = {});
+  // A visit that is done stays on its day and with its patient; a cancelled one is planned anew when it comes to
+  // another day that is not over. Else `save` and `move_to_date` keep the status.
   // These are decided at a look, so they refuse a visit that has another patient, member, day or time than was `seen`.
   Result<> set_status(const DeploymentRow& seen, const std::string& status);
   Result<> move_to_date(const DeploymentRow& seen, const std::string& day);
@@ -68,6 +70,9 @@ class DeploymentDb {
 
   Connection connection_;
 };
+
+// An error that names the day where a visit of that day cannot be done, since it has not come yet.
+Result<> may_be_done(const std::string& day);
 
 // For the transaction that stores a visit's confirmation; it refuses like the changes above.
 Result<> mark_deployment_done(SQLite::Database& connection, const DeploymentRow& seen);

@@ -27,6 +27,13 @@ CREATE INDEX IF NOT EXISTS idx_visit_confirmations_deployment ON visit_confirmat
 CREATE INDEX IF NOT EXISTS idx_visit_confirmations_patient ON visit_confirmations(patient_id);
 CREATE INDEX IF NOT EXISTS idx_visit_confirmations_date ON visit_confirmations(visit_date);)";
 
+// What somebody confirmed by mistake, and then set back, cancelled or moved, did not take place.
+std::string that_hold(const char* condition) {
+  return fmt::format(R"({} AND NOT EXISTS (SELECT 1 FROM deployments d WHERE d.id = deployment_id AND
+      (d.status <> 'erledigt' OR d.service_date <> visit_date OR d.patient_id <> visit_confirmations.patient_id)))",
+                     condition);
+}
+
 std::optional<VisitConfirmation> find(SQLite::Database& connection, std::optional<std::int64_t> deployment_id) {
   return read_first<VisitConfirmation>(
       query(connection, "SELECT * FROM visit_confirmations WHERE deployment_id = ?1", deployment_id));
@@ -74,23 +81,27 @@ Result<std::vector<VisitConfirmation>> VisitDb::get_visits_for_patient(std::int6
   return attempt([&] {
     return read_all<VisitConfirmation>(
         query(*connection_,
-              "SELECT * FROM visit_confirmations WHERE patient_id = ?1 ORDER BY visit_date DESC, start_time DESC",
+              fmt::format("SELECT * FROM visit_confirmations WHERE {} ORDER BY visit_date DESC, start_time DESC",
+                          that_hold("patient_id = ?1")),
               patient_id));
   });
 }
 
 Result<std::vector<VisitConfirmation>> VisitDb::get_visits_for_date(const std::string& day) const {
   return attempt([&] {
-    return read_all<VisitConfirmation>(
-        query(*connection_, "SELECT * FROM visit_confirmations WHERE visit_date = ?1 ORDER BY start_time", day));
+    return read_all<VisitConfirmation>(query(
+        *connection_,
+        fmt::format("SELECT * FROM visit_confirmations WHERE {} ORDER BY start_time", that_hold("visit_date = ?1")),
+        day));
   });
 }
 
 Result<std::vector<DayCount>> VisitDb::count_per_day(base::dates::Date first, base::dates::Date last) const {
   return attempt([&] {
     return read_all<DayCount>(query(*connection_,
-                                    "SELECT visit_date AS day, count(*) AS count FROM visit_confirmations "
-                                    "WHERE visit_date BETWEEN ?1 AND ?2 GROUP BY visit_date",
+                                    fmt::format("SELECT visit_date AS day, count(*) AS count FROM "
+                                                "visit_confirmations WHERE {} GROUP BY visit_date",
+                                                that_hold("visit_date BETWEEN ?1 AND ?2")),
                                     first, last));
   });
 }

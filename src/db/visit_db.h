@@ -24,6 +24,8 @@ class VisitDb {
   Result<> confirm(const VisitConfirmation& visit, const std::optional<VisitConfirmation>& read = {});
 
   Result<std::optional<VisitConfirmation>> confirmation_of(std::int64_t deployment_id) const;
+
+  // Those that hold: their deployment, where it still exists, is done on that day and for that patient.
   // Latest first.
   Result<std::vector<VisitConfirmation>> get_visits_for_patient(std::int64_t patient_id) const;
   // Earliest first.

@@ -29,6 +29,16 @@ class Planning : public testing::Test, protected support::Planning {
   void assign(std::int64_t member, const char* date, const char* shift, const char* note = "") {
     take(db::with_store(&db::shift_db::ShiftDb::upsert_shift, member, day(date), shift, note));
   }
+
+  // A heading's day, the visits' start times and the total; "!" marks a conflict.
+  static Texts lines(Listing listing) {
+    Texts texts;
+    for (std::size_t place = 0; place < listing.size(); ++place) {
+      const Line line = listing.at(place);
+      texts.push_back(line.text + line.visit.start_time + (line.conflict ? "!" : ""));
+    }
+    return texts;
+  }
 };
 
 TEST_F(Planning, TheRosterNamesActiveMembersByDayAndShift) {
@@ -85,24 +95,16 @@ TEST_F(Planning, AMonthCountsItsDaysInWeeksFromMonday) {
   EXPECT_EQ(business::calendar::week_number(days[0].date), 53u);
 }
 
-TEST_F(Planning, TheListGroupsByDayAndMarksOverlaps) {
+TEST_F(Planning, TheListGroupsByDay) {
   plan(2, 2, "2025-03-06", "07:00", "08:00");
   plan(1, 1, "2025-03-04", "08:00", "09:00");
   plan(2, 2, "2025-03-04", "08:30", "10:00");
   plan(1, 2, "2025-03-04", "10:00", "11:00");
-  const auto lines = [](Listing listing) {
-    Texts texts;
-    for (std::size_t place = 0; place < listing.size(); ++place) {
-      const Line line = listing.at(place);
-      texts.push_back(line.text + line.visit.start_time + (line.conflict ? "!" : ""));
-    }
-    return texts;
-  };
   const Listing all = take(Listing::load({}));
   EXPECT_EQ(lines(all),
-            (Texts{"2025-03-04", "08:00", "08:30!", "10:00", "Tagesgesamt: 3 Einsätze | Wege 30 Min | Pause 15 Min",
+            (Texts{"2025-03-04", "08:00", "08:30", "10:00", "Tagesgesamt: 3 Einsätze | Wege 30 Min | Pause 15 Min",
                    "2025-03-06", "07:00", "Tagesgesamt: 1 Einsätze | Wege 10 Min | Pause 5 Min"}));
-  EXPECT_EQ(lines(take(Listing::load({"Bernd Schulz", day("2025-03-04")}))),
+  EXPECT_EQ(lines(take(Listing::load({2, base::dates::parse_datetime("2025-03-04 12:00:00")}))),
             (Texts{"2025-03-04", "08:30", "Tagesgesamt: 1 Einsätze | Wege 10 Min | Pause 5 Min"}));
   EXPECT_EQ((std::array{all.place_of("2025-03-04"), all.place_of("2025-03-05"), all.place_of("2026-01-01")}),
             (std::array<std::size_t, 3>{0, 5, 5}));
@@ -110,6 +112,54 @@ TEST_F(Planning, TheListGroupsByDayAndMarksOverlaps) {
   // Somebody else plans a visit between the counting of a day and its reading.
   plan(1, 1, "2025-03-06", "06:00", "06:30");
   EXPECT_TRUE(lines(all).at(6).starts_with("Dieser Tag wurde inzwischen geändert"));
+}
+
+TEST_F(Planning, AMemberWhoHasTwoVisitsAtOnceIsMarked) {
+  plan(1, 1, "2025-03-04", "08:00", "12:00");
+  plan(2, 1, "2025-03-04", "08:30", "09:00");
+  plan(1, 1, "2025-03-04", "09:00", "09:30");  // beside the first, although a colleague's lies between
+  plan(1, 1, "2025-03-04", "11:00", "11:30");
+  plan(1, 1, "2025-03-04", "12:00", "13:00");
+  plan(2, 1, "2025-03-04", "14:00", "15:00", "storniert");
+  plan(2, 1, "2025-03-04", "14:30", "15:00");
+  plan(2, 1, "2025-03-04", "15:00", "16:00");
+  plan(2, 2, "2025-03-04", "15:00", "15:30");
+  plan(1, 1, "2025-03-04", "22:00", "06:00");
+  plan(1, 1, "2025-03-04", "23:00", "23:30");
+  plan(1, 1, "2025-03-04", "abends", "später");
+  Texts marked = lines(take(Listing::load({})));
+  marked.pop_back();
+  EXPECT_EQ(marked, (Texts{"2025-03-04", "08:00", "08:30", "09:00!", "11:00!", "12:00", "14:00", "14:30", "15:00!",
+                           "15:00!", "22:00", "23:00!", "abends"}));
+}
+
+TEST_F(Planning, LastNightsVisitsStandAboveTodayWhileTheyLast) {
+  plan(1, 1, "2025-03-03", "20:00", "21:00");
+  plan(1, 1, "2025-03-03", "22:00", "06:00");
+  plan(1, 1, "2025-03-04", "08:00", "09:00");
+  const auto shown_at = [](const char* moment) {
+    Texts starts;
+    for (const std::string& line : lines(take(Listing::load({.now = base::dates::parse_datetime(moment)}))))
+      if (line.size() == 5) starts.push_back(line);
+    return starts;
+  };
+  EXPECT_EQ(shown_at("2025-03-04 00:00:05"), (Texts{"22:00", "08:00"}));
+  EXPECT_EQ(shown_at("2025-03-04 06:00:00"), (Texts{"08:00"}));
+}
+
+TEST_F(Planning, TheListTellsWhoWillNotCome) {
+  const std::string today = base::dates::format(base::dates::today());
+  take(staff.save_details({.first_name = "Anna", .last_name = "Meier"}));
+  for (const char* status : {"geplant", "erledigt", "storniert"}) plan(2, 1, today, "08:00", "09:00", status);
+  plan(3, 1, today, "10:00", "11:00");
+  plan(2, 1, "2025-03-04", "08:00", "09:00");
+  take(staff.set_active(2, false));
+  Texts members;
+  for (Listing list = take(Listing::load({})); members.size() < list.size();)
+    members.push_back(list.at(members.size()).member);
+  std::erase(members, "");
+  EXPECT_EQ(members,
+            (Texts{"Bernd Schulz", "Bernd Schulz (inaktiv)", "Bernd Schulz", "Bernd Schulz", "Anna Meier (#3)"}));
 }
 
 TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {

@@ -89,12 +89,81 @@ TEST_F(PlanningStores, AnOlderTableOfVisitsIsReadAndExported) {
             R"("created_at":"2025-03-01T07:00:00","updated_at":"2025-03-02T07:00:00"}])");
 }
 
-TEST_F(PlanningStores, EditingAVisitKeepsItsStatus) {
-  plan(1, 1, "2025-03-04", "08:00", "09:00", "erledigt");
-  ASSERT_TRUE(
-      deployments.save({.id = 1, .staff_id = 2, .patient_id = 1, .start_time = "10:00"}, *take(deployments.row_of(1))));
-  EXPECT_EQ(value("SELECT staff_id || start_time || status FROM deployments"), "210:00erledigt");
-  EXPECT_FALSE(deployments.save({.id = 2, .staff_id = 2, .patient_id = 1}));
+TEST_F(PlanningStores, AVisitIsNotDoneBeforeItsDay) {
+  const auto tomorrow = base::dates::format(base::dates::days_after(base::dates::today(), 1));
+  plan(1, 1, tomorrow, "08:00", "09:00");
+  const auto visit = take(deployments.row_of(1)).value();
+  const auto outcomes = {deployments.set_status(visit, "erledigt"), take(VisitDb::open())
+                                                                        .confirm({.deployment_id = 1,
+                                                                                  .patient_id = 1,
+                                                                                  .staff_id = 1,
+                                                                                  .visit_date = tomorrow,
+                                                                                  .start_time = "08:00",
+                                                                                  .end_time = "09:00"})};
+  for (const auto& outcome : outcomes) {
+    ASSERT_FALSE(outcome);
+    EXPECT_EQ(outcome.error().text, "Dieser Einsatz ist erst am " + tomorrow + ".");
+  }
+  EXPECT_EQ(value("SELECT status || (SELECT count(*) FROM visit_confirmations) FROM deployments"), "geplant0");
+  EXPECT_TRUE(deployments.set_status(visit, "storniert"));
+  database.exec("UPDATE deployments SET service_date = date('now', 'localtime')");
+  EXPECT_TRUE(deployments.set_status(take(deployments.row_of(1)).value(), "erledigt"));
+}
+
+TEST_F(PlanningStores, AVisitLeavesItsStatusBehindWhenItMoves) {
+  const auto day_from_now = [](int days) { return base::dates::days_after(base::dates::today(), days); };
+  struct Case {
+    const char* status;
+    int from, to;
+    std::int64_t patient;
+    const char* then;  // nothing where it stays as it is
+  };
+  for (const Case& each : {Case{"storniert", -1, 1, 1, "geplant"}, Case{"storniert", -1, 0, 1, "geplant"},
+                           Case{"storniert", 1, -1, 1, "storniert"}, Case{"storniert", 1, 1, 2, "storniert"},
+                           Case{"geplant", 0, 1, 2, "geplant"}, Case{"erledigt", -1, -1, 1, "erledigt"},
+                           Case{"erledigt", -1, 0, 1, nullptr}, Case{"erledigt", -1, -1, 2, nullptr}}) {
+    SCOPED_TRACE(fmt::format("{} {} {} {}", each.status, each.from, each.to, each.patient));
+    for (const bool dragged : {false, true}) {
+      if (dragged && each.patient == 2) continue;
+      database.exec("DELETE FROM deployments");
+      plan(1, 1, base::dates::format(day_from_now(each.from)), "08:00", "09:00", each.status);
+      const std::int64_t stored = std::stoll(value("SELECT id FROM deployments"));
+      const auto visit = take(deployments.row_of(stored)).value();
+      const auto moved = dragged ? deployments.move_to_date(visit, base::dates::format(day_from_now(each.to)))
+                                 : deployments.save({.id = stored,
+                                                     .staff_id = 2,
+                                                     .patient_id = each.patient,
+                                                     .service_date = day_from_now(each.to),
+                                                     .start_time = "10:00"},
+                                                    visit);
+      EXPECT_EQ(moved.has_value(), each.then != nullptr);
+      EXPECT_EQ(value("SELECT status || service_date FROM deployments"),
+                each.then ? each.then + base::dates::format(day_from_now(each.to)) : each.status + visit.service_date);
+    }
+  }
+  EXPECT_FALSE(deployments.save({.id = 99, .staff_id = 2, .patient_id = 1}));
+}
+
+TEST_F(PlanningStores, AConfirmationHoldsOnlyWithItsVisit) {
+  const auto visits = take(VisitDb::open());
+  for (const auto& [change, holds] :
+       std::map<std::string, std::size_t>{{"UPDATE deployments SET start_time = '10:00'", 1},
+                                          {"UPDATE deployments SET status = 'geplant'", 0},
+                                          {"UPDATE deployments SET status = 'storniert'", 0},
+                                          {"UPDATE deployments SET service_date = '2025-03-05'", 0},
+                                          {"UPDATE deployments SET patient_id = 2", 0},
+                                          {"DELETE FROM deployments", 1}}) {
+    SCOPED_TRACE(change);
+    database.exec("DELETE FROM deployments; DELETE FROM visit_confirmations");
+    plan(1, 1, "2025-03-04", "08:00", "09:00", "erledigt");
+    database.exec(
+        "INSERT INTO visit_confirmations (deployment_id, patient_id, visit_date) "
+        "SELECT id, 1, service_date FROM deployments");
+    database.exec(change);
+    EXPECT_EQ(take(visits.count_per_day(day("2025-03-01"), day("2025-03-31"))).size(), holds);
+    EXPECT_EQ(take(visits.get_visits_for_date("2025-03-04")).size(), holds);
+    EXPECT_EQ(take(visits.get_visits_for_patient(1)).size(), holds);
+  }
 }
 
 TEST_F(PlanningStores, TimesAreSwappedInBothVisitsOrInNone) {
@@ -118,12 +187,13 @@ TEST_F(PlanningStores, TheOverviewCountsEveryVisitAndListsTheFilteredDays) {
   plan(2, 2, "2025-03-05", "07:30", "08:00", "erledigt");
   plan(1, 2, "2025-03-04", "08:00", "09:00", "storniert");
   EXPECT_EQ(take(deployments.overview({})).days, (Days{{"2025-03-04", 1}, {"2025-03-05", 2}}));
-  EXPECT_EQ(take(deployments.overview({.day = day("2025-03-04")})).days, (Days{{"2025-03-04", 1}}));
-  const auto of_bernd = take(deployments.overview({.staff_name = "Bernd Schulz"}));
+  EXPECT_EQ(take(deployments.overview({.now = base::dates::parse_datetime("2025-03-04 12:00:00")})).days,
+            (Days{{"2025-03-04", 1}}));
+  const auto of_bernd = take(deployments.overview({.staff_id = 2}));
   EXPECT_EQ(of_bernd.days, (Days{{"2025-03-05", 1}}));
   EXPECT_EQ((std::array{of_bernd.planned, of_bernd.done, of_bernd.cancelled}), (std::array<std::int64_t, 3>{1, 1, 1}));
   EXPECT_EQ(take(deployments.rows_of("2025-03-05", {})).front().patient_name, "Otto Krause");
-  EXPECT_EQ(take(deployments.rows_of("2025-03-05", {.staff_name = "Anna Meier"})).size(), 1u);
+  EXPECT_EQ(take(deployments.rows_of("2025-03-05", {.staff_id = 1})).size(), 1u);
 
   // This connection does not keep foreign keys.
   database.exec("DELETE FROM patients WHERE id = 2; DELETE FROM staff WHERE id = 1");

@@ -55,6 +55,7 @@ struct PlanningPages : testing::Test, support::Screen, support::Service {
   }
 
   const std::string today = base::dates::format(base::dates::today());
+  const std::string tomorrow = base::dates::format(base::dates::days_after(base::dates::today(), 1));
 };
 
 TEST_F(PlanningPages, AMemberIsEnteredChangedAndDeleted) {
@@ -201,6 +202,51 @@ TEST_F(PlanningPages, TheListOfVisitsOpensAtTodayAndStaysThere) {
   click("↻");
   EXPECT_TRUE(shows(today));
   EXPECT_FALSE(shows("2020-03-04"));
+
+  all<Gtk::ScrolledWindow>().back()->get_vadjustment()->set_value(0);
+  settle();
+  open("dashboard");
+  open("deployment");
+  EXPECT_TRUE(shows("2020-03-04"));
+  open("dashboard");
+  click("Heutige Einsätze");
+  EXPECT_TRUE(shows(today));
+  EXPECT_FALSE(shows("2020-03-04"));
+}
+
+TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {
+  plan(1, 1, tomorrow, "08:00", "09:00");
+  open("deployment");
+  finish_work();
+  click("Bestätigen");
+  EXPECT_TRUE(shows("Dieser Einsatz ist erst am " + tomorrow + "."));
+  EXPECT_EQ(windows().size(), 1u);
+  all<Gtk::DropDown>().back()->set_selected(1);
+  EXPECT_TRUE(shows("Dieser Einsatz ist erst am " + tomorrow + ".") && shows("[--]"));
+
+  db::execute(database, "UPDATE deployments SET service_date = ?1", today);
+  database.exec(
+      "INSERT INTO visit_confirmations (deployment_id, patient_id, visit_date, confirmed_by, notes) "
+      "VALUES (1, 1, '2025-03-04', 'Tochter', 'Schlüssel fehlt')");
+  click("↻");
+  finish_work();
+  click("Bestätigen");
+  EXPECT_EQ(typed("Bestätigt von:") + typed("Notizen:"), "Anna Meier");
+  click("Besuch bestätigen");
+  EXPECT_EQ(value("SELECT group_concat(visit_date || notes) FROM visit_confirmations"), today);
+}
+
+TEST_F(PlanningPages, WhoLeftTheServiceIsOfferedOnlyForTheVisitsSheHas) {
+  plan(2, 1, today, "08:00", "09:00");
+  base::take(staff.set_active(2, false));
+  open("deployment");
+  EXPECT_TRUE(shows("Bernd Schulz (inaktiv) - 09:00"));
+  click("Neuer Einsatz");
+  type("Mitarbeiter-ID:", "2");
+  EXPECT_FALSE(shows("Schulz, Bernd"));
+  click("Abbrechen");
+  click("Bearbeiten");
+  EXPECT_TRUE(shows("Schulz, Bernd (inaktiv)"));
 }
 
 TEST_F(PlanningPages, ManyAbsencesLeaveTheVisitsTheirRoom) {

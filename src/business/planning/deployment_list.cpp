@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "db/absence_db.h"
+#include "db/staff_db.h"
 #include "db/with_store.h"
 
 namespace business::deployment_list {
@@ -13,11 +14,41 @@ namespace business::deployment_list {
 using db::deployment_db::DayCount;
 using db::deployment_db::DeploymentDb;
 
+namespace {
+
+// Nobody can be in two places. The visits come by their start.
+void mark_conflicts(std::vector<Line>& lines) {
+  struct Latest {
+    Line* line;
+    std::chrono::minutes start, last_end;
+  };
+  std::map<std::int64_t, Latest> of_member;
+  for (Line& line : lines) {
+    const auto start = base::dates::parse_time(line.visit.start_time),
+               end = base::dates::parse_time(line.visit.end_time);
+    if (!start || !end || !line.visit.staff_id || line.visit.status == models::deployment::cancelled) continue;
+    const auto begins = start->since_midnight;
+    const auto ends = end->since_midnight + std::chrono::hours(*end < *start ? 24 : 0);
+    const auto [found, first] = of_member.try_emplace(*line.visit.staff_id, Latest{&line, begins, ends});
+    if (first) continue;
+    Latest& before = found->second;
+    const bool together = begins == before.start;
+    line.conflict = together || begins < before.last_end;
+    if (together) before.line->conflict = true;
+    before = {&line, begins, std::max(before.last_end, ends)};
+  }
+}
+
+}  // namespace
+
 base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, const std::string& first_day) {
   return db::with_store(&DeploymentDb::overview, filter).map([&](db::deployment_db::Overview&& overview) {
     Listing listing;
     listing.filter_ = filter;
     listing.overview_ = std::move(overview);
+    // Without them the visits still have their names.
+    listing.members_ =
+        db::with_store(&db::staff_db::StaffDb::get_rows).value_or(std::vector<models::staff::StaffRow>());
     for (const DayCount& day : listing.overview_.days)
       listing.starts_.push_back(listing.size() + static_cast<std::size_t>(day.count) + 2);
     const std::size_t first = listing.place_of(first_day);
@@ -50,14 +81,22 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
   }
   std::int64_t travel = 0, breaks = 0;
   for (const DeploymentRow& visit : *visits) {
-    const bool conflict = visit.start_time < lines.back().visit.end_time;
-    lines.push_back({.kind = Line::Kind::visit, .visit = visit, .conflict = conflict});
+    lines.push_back({.kind = Line::Kind::visit, .visit = visit, .member = member_of(visit)});
     travel += visit.travel_time_minutes;
     breaks += visit.break_time_minutes;
   }
+  mark_conflicts(lines);
   lines.push_back(
       {.text = fmt::format("Tagesgesamt: {} Einsätze | Wege {} Min | Pause {} Min", visits->size(), travel, breaks)});
   return lines;
+}
+
+std::string Listing::member_of(const DeploymentRow& visit) const {
+  const auto member = std::ranges::find(members_, visit.staff_id, &models::staff::StaffRow::id);
+  if (member == members_.end()) return visit.staff_name;
+  const bool to_come = visit.status != models::deployment::done && visit.status != models::deployment::cancelled &&
+                       visit.service_date >= base::dates::format(base::dates::today());
+  return told_apart(visit.staff_name, *member, members_) + (to_come && !member->active ? " (inaktiv)" : "");
 }
 
 std::size_t Listing::place_of(const std::string& day) const {

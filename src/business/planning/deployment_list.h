@@ -7,6 +7,7 @@
 
 #include "base/result.h"
 #include "db/deployment_db.h"
+#include "models/staff.h"
 
 // The planning list: day after day a heading, the visits and a total.
 namespace business::deployment_list {
@@ -17,7 +18,8 @@ struct Line {
   enum class Kind { heading, visit, remark } kind = Kind::remark;
   std::string text;  // of a heading, which is its day as stored, and of a remark, such as the day's total
   DeploymentRow visit;
-  bool conflict = false;  // it starts before the visit above it ends
+  std::string member;     // the visit's, told apart from others of that name
+  bool conflict = false;  // while it begins, its member has another visit
 };
 
 // It knows how long every day is, but reads a day only when one of its lines is asked for. So it opens as quickly with
@@ -36,9 +38,11 @@ class Listing {
 
  private:
   std::vector<Line> read_day(std::size_t day) const;
+  std::string member_of(const DeploymentRow& visit) const;
 
   db::deployment_db::Filter filter_;
   db::deployment_db::Overview overview_;
+  std::vector<models::staff::StaffRow> members_;
   std::vector<std::size_t> starts_ = {0};  // of each day, and the end of the last
   std::map<std::size_t, std::vector<Line>> read_;
 };

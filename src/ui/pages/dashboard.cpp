@@ -4,6 +4,7 @@
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
 #include "ui/look/icons.h"
+#include "ui/pages/deployment/page.h"
 #include "ui/shared/patient_chooser.h"
 #include "ui/shared/profile_chooser.h"
 
@@ -58,8 +59,9 @@ class Dashboard : public Page {
     Items controls = {profile_chooser::profile_button(state), patient_chooser::global_patient_button(state)};
     for (const QuickAction& action : quick_actions) {
       if (!state.may_open(action.page)) continue;
-      controls.push_back(
-          button(icons::svg(action.shapes), action.label, [state, page = action.page] { state.navigate(page); }));
+      controls.push_back(button(icons::svg(action.shapes), action.label, [state, page = std::string(action.page)] {
+        page == "deployment" ? deployment::open_today(state) : state.navigate(page);
+      }));
     }
     Gtk::Image* picture = utils::load_image("picture/Kestrowandelin-front-page.png", 400);
     Gtk::Box& all = column({centered(row({utils::load_logo_image(80), utils::brand_label(65536)}, Gap::wide)),

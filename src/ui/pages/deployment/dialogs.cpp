@@ -17,12 +17,24 @@ using db::visit_db::VisitDb;
 
 using Names = Result<Choices<std::int64_t>>;
 
-template <class Record>
-Names names_of(const Result<std::vector<Record>>& people, const char* nobody) {
-  if (!people) return tl::unexpected(people.error());
-  Choices<std::int64_t> names = {{0, nobody}};
-  for (const Record& person : *people) names.emplace_back(person.id, models::person::listed_name(person));
-  return names;
+Names patients() {
+  return with_store(&db::patient_db::PatientDb::names, "").map([](const auto& all) {
+    Choices<std::int64_t> names = {{0, "– Patient –"}};
+    for (const auto& patient : all) names.emplace_back(patient.id, models::person::listed_name(patient));
+    return names;
+  });
+}
+
+// Who left the service comes to no new visit.
+Names members(std::optional<std::int64_t> stored) {
+  return with_store(&db::staff_db::StaffDb::get_rows).map([&](const std::vector<models::staff::StaffRow>& all) {
+    Choices<std::int64_t> names = {{0, "– Mitarbeiter –"}};
+    for (const auto& member : all)
+      if (member.active || member.id == stored)
+        names.emplace_back(member.id, told_apart(models::person::listed_name(member), member, all) +
+                                          (member.active ? "" : " (inaktiv)"));
+    return names;
+  });
 }
 
 // Somebody's id, and beside it the name, since few people know ids by heart. Either follows the other.
@@ -99,8 +111,8 @@ class DeploymentForm : public FormWindow {
   }
 
   const DeploymentRow stored_;
-  Person patient_{"Patienten-ID", names_of(with_store(&db::patient_db::PatientDb::names, ""), "– Patient –")};
-  Person member_{"Mitarbeiter-ID", names_of(with_store(&db::staff_db::StaffDb::get_rows), "– Mitarbeiter –")};
+  Person patient_{"Patienten-ID", patients()};
+  Person member_{"Mitarbeiter-ID", members(stored_.staff_id)};
   DateField date_{"", DateForm::iso};
   TimeField start_, end_;
   NumberField travel_, break_;
@@ -119,6 +131,7 @@ class ConfirmForm : public FormWindow {
     const auto earlier = with_store(&VisitDb::confirmation_of, visit.id);
     if (!status_.report(earlier, {}, {}) || !*earlier) return;
     earlier_ = *earlier;
+    if (earlier_->visit_date != visit.service_date || earlier_->patient_id != visit.patient_id) return;
     confirmed_by_.set(earlier_->confirmed_by);
     notes_.set(earlier_->notes);
   }

@@ -27,7 +27,7 @@ const Columns visit_columns{{"ZEIT", 5}, {"STAT", 5}, {"PATIENT", 22}, {"LEISTUN
 Gtk::Box& cells_of(const Line& line) {
   const DeploymentRow& visit = line.visit;
   return visit_columns.cells({visit.start_time, colored(color_of(visit.status), status_tag(visit)), visit.patient_name,
-                              visit.staff_name + " - " + visit.end_time,
+                              line.member + " - " + visit.end_time,
                               Text(glyph(visit)) + (line.conflict ? tag("#FF4444", " [!!]") : Text())});
 }
 
@@ -67,6 +67,9 @@ Gtk::Widget& taking_drops(Gtk::Widget& row, std::function<bool(std::int64_t)> dr
   return row;
 }
 
+// Pages are made when they are first opened, so this waits for the refill that comes with opening.
+bool today_wanted = false;
+
 class DeploymentPage : public Page {
  public:
   DeploymentPage() : Page("Einsatzplanung", "Planen Sie Einsätze und erfassen Sie Arbeits-, Wege- und Pausenzeiten.") {
@@ -79,28 +82,37 @@ class DeploymentPage : public Page {
               captioned("Filter:", member_.on_change(on(&DeploymentPage::filter)))}),
          summary_, absences_, column({titles_, lines_}, Gap::none),
          status_});  // above the list, it would move the rows under somebody's pointer
+    Glib::signal_timeout().connect_seconds(on(&DeploymentPage::follow_the_day), 10);
   }
 
   void refill() override {
-    // A name has a blank in it, so none is taken for one of the first two entries.
-    Choices<std::string> names = {{"", "Mitarbeiter filtern..."}, {"Alle", "Alle"}};
+    Choices<std::int64_t> names = {{0, "Mitarbeiter filtern..."}, {-1, "Alle"}};
     if (const auto members = with_store(&db::staff_db::StaffDb::get_rows))
-      for (const auto& member : *members) names.emplace_back(member.name(), member.name());
+      for (const auto& member : *members) names.emplace_back(member.id, told_apart(member.name(), member, *members));
     member_.offer(names);
     const auto away = absence_notice(base::dates::today());
     absences_.fill(away.map([](const std::string& notice) { return std::vector{notice}; }), {},
                    "Die Abwesenheiten konnten nicht geladen werden: ");
     absences_.set_visible(!away || !away->empty());
     status_.clear();
-    listing_.size() == 0 ? filter() : refresh_deployment_list();
+    const base::dates::Date today = base::dates::today();
+    const bool same_day = std::exchange(filled_on_, today) == today;
+    const bool stays = !std::exchange(today_wanted, false) && same_day && listing_.size() > 0;
+    stays ? refresh_deployment_list() : filter();
   }
 
  private:
+  // On a screen that stayed on overnight, yesterday's visits must not pass for today's.
+  bool follow_the_day() {
+    if (get_mapped() && filled_on_ != base::dates::today()) refill();
+    return true;
+  }
+
   // Without a day, the list stays where it is. It is counted on a worker: years of visits take a moment.
   void refresh_deployment_list(std::optional<base::dates::Date> day = {}) {
     db::deployment_db::Filter wanted;
-    if (only_today_.chosen() == true) wanted.day = base::dates::today();
-    if (const std::string name = member_.chosen().value_or(""); name != "" && name != "Alle") wanted.staff_name = name;
+    if (only_today_.chosen() == true) wanted.now = base::dates::now();
+    if (const std::int64_t member = member_.chosen().value_or(0); member > 0) wanted.staff_id = member;
     if (day) awaited_day_ = base::dates::format(*day);
     reading_.run(
         *this, [wanted, first = awaited_day_.value_or(day_in_sight_)] { return Listing::load(wanted, first); },
@@ -123,10 +135,10 @@ class DeploymentPage : public Page {
     day ? lines_.fill(listing_.size(), listing_.place_of(*day)) : lines_.fill(listing_.size());
   }
 
-  // Years of visits may lie before today.
+  // Years of visits may lie before today, or only those of last night that still last.
   void filter() {
     status_.clear();
-    refresh_deployment_list(base::dates::today());
+    refresh_deployment_list(base::dates::days_after(base::dates::today(), only_today_.chosen() == true ? -1 : 0));
   }
 
   Item card(std::size_t place) {
@@ -161,6 +173,7 @@ class DeploymentPage : public Page {
   }
 
   void confirm(const DeploymentRow& visit) {
+    if (!status_.report(db::deployment_db::may_be_done(visit.service_date), {}, {})) return;
     show_visit_confirm_dialog(this, visit, on(&DeploymentPage::changed, Result<>(), std::string()));
   }
 
@@ -193,7 +206,7 @@ class DeploymentPage : public Page {
   }
 
   Choice<bool> only_today_{Choices<bool>{{false, "Alle"}, {true, "Heute"}}};
-  Choice<std::string> member_;
+  Choice<std::int64_t> member_;
   Label summary_;
   CardList<std::string> absences_{[](const std::string& notice) -> Item { return text(tag("#FFB000", notice)); }};
   StatusLine status_;
@@ -202,6 +215,7 @@ class DeploymentPage : public Page {
   background::Latest reading_;
   std::optional<std::string> awaited_day_;
   std::string day_in_sight_;
+  std::optional<base::dates::Date> filled_on_;
   DeploymentRow dragged_;
   CountedCards lines_{on(&DeploymentPage::card)};
 };
@@ -209,5 +223,10 @@ class DeploymentPage : public Page {
 }  // namespace
 
 Page* create_deployment_page(const app_state::AppState&) { return &make<DeploymentPage>(); }
+
+void open_today(const app_state::AppState& state) {
+  today_wanted = true;
+  state.navigate("deployment");
+}
 
 }  // namespace ui::deployment
