@@ -39,12 +39,11 @@ class DeploymentDb {
   // The number of rows written. The times are the record's.
   Result<int> insert(const Deployment& deployment);
 
-  // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written.
+  // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written. A visit that is done
+  // stays on its day and with its patient; a cancelled one is planned anew when it moves to a day that is not over.
   // `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody else has
   // changed it.
   Result<> save(const Deployment& deployment, const DeploymentRow& read = {});
-  // A visit that is done stays on its day and with its patient; a cancelled one is planned anew when it comes to
-  // another day that is not over. Else `save` and `move_to_date` keep the status.
   // These are decided at a look, so they refuse a visit that has another patient, member, day or time than was `seen`.
   Result<> set_status(const DeploymentRow& seen, const std::string& status);
   Result<> move_to_date(const DeploymentRow& seen, const std::string& day);
