@@ -7,10 +7,17 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/dta_keys_db.h"
+#include "models/billing_category.h"
+#include "models/invoice.h"
 #include "models/stammdaten.h"
 
 namespace db::billing_channel_db {
 namespace {
+
+using models::billing_category::BillingCategory;
+using models::billing_category::from_str;
+using models::invoice::as_str;
+using models::invoice::InvoiceStatus;
 
 constexpr char schema[] = R"(
 CREATE TABLE IF NOT EXISTS tbl_verfahren (
@@ -245,12 +252,39 @@ Result<std::int64_t> KassenanbindungDb::kanal_anlegen(std::int64_t rechnung_id, 
                                                       const std::optional<std::string>& datei_folge_nr,
                                                       const std::optional<std::string>& dtnr) {
   return attempt([&] {
+    take(rechnung_pruefen(rechnung_id));
     execute(
         *connection_,
         "INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, zustand, kanal_code, datei_folge_nr, dtnr) "
         "VALUES (?1, ?2, 'angelegt', ?3, ?4, ?5)",
         rechnung_id, annahmestelle_id, kanal_code, datei_folge_nr, dtnr);
     return connection_->getLastInsertRowid();
+  });
+}
+
+Result<> KassenanbindungDb::rechnung_pruefen(std::int64_t rechnung_id) const {
+  return attempt([&] {
+    // A patient belongs to the payer with their IK, else to the one with their insurer's name.
+    const auto art_where = [](const std::string& own, const std::string& noted) {
+      return fmt::format("(SELECT art FROM payers WHERE {0} <> '' AND {0} = {1} ORDER BY name, id LIMIT 1)",
+                         trimmed(own), trimmed(noted));
+    };
+    SQLite::Statement row =
+        query(*connection_,
+              fmt::format("SELECT i.status, i.category, ifnull(coalesce({}, {}), '') FROM invoices i "
+                          "LEFT JOIN patients p ON p.id = i.patient_id WHERE i.id = ?1",
+                          art_where("payers.ik_number", "p.insurance_company_id"),
+                          art_where("payers.name", "p.insurance_name")),
+              rechnung_id);
+    if (!row.executeStep()) return;
+    const auto status = value_at<std::string>(row, 0), art = value_at<std::string>(row, 2);
+    const auto refuse = [](const char* reason) { throw base::Failure({reason}); };
+    if (status == as_str(InvoiceStatus::Storniert)) refuse("die Rechnung ist storniert");
+    if (status == as_str(InvoiceStatus::Bezahlt)) refuse("die Rechnung ist schon bezahlt");
+    if (from_str(value_at<std::string>(row, 1)) == BillingCategory::Privat)
+      refuse("die Rechnung enthält private Leistungen, die keine Kasse übernimmt");
+    if (art == "privat" || art == "beihilfe")
+      refuse("der Patient ist privat versichert und bekommt seine Rechnung selbst");
   });
 }
 
@@ -272,8 +306,8 @@ Result<std::string> KassenanbindungDb::naechste_folgenummer() const {
 Result<std::vector<Rechnungszeile>> KassenanbindungDb::rechnungszeilen(std::int64_t rechnung_id) const {
   return attempt([&] {
     return read_all<Rechnungszeile>(query(*connection_, R"(
-        SELECT i.invoice_number, i.patient_insurance, ifnull(p.insurance_id, '') AS insurance_id, it.service_type,
-               it.service_date, it.duration_minutes, it.amount, it.billing_category
+        SELECT i.invoice_number, i.patient_name, i.patient_insurance, ifnull(p.insurance_id, '') AS insurance_id,
+               it.service_type, it.service_date, it.duration_minutes, it.amount, it.billing_category
         FROM invoices i JOIN invoice_items it ON it.invoice_id = i.id LEFT JOIN patients p ON p.id = i.patient_id
         WHERE i.id = ?1 ORDER BY it.id)",
                                           rechnung_id));

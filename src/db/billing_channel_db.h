@@ -38,6 +38,10 @@ class KassenanbindungDb {
 
   Result<std::optional<Rechnungskanal>> kanal(std::int64_t id) const;
   Result<std::vector<Kanalzeile>> kanale_alle() const;  // oldest first
+  // Refuses an invoice that does not go to a statutory insurer, or not any more: a cancelled, paid or private one, or
+  // one of a patient who is privately insured.
+  Result<> rechnung_pruefen(std::int64_t rechnung_id) const;
+  // Only for an invoice that passes.
   Result<std::int64_t> kanal_anlegen(std::int64_t rechnung_id, std::int64_t annahmestelle_id,
                                      const std::string& kanal_code, const std::optional<std::string>& datei_folge_nr,
                                      const std::optional<std::string>& dtnr = {});

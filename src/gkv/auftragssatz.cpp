@@ -47,4 +47,13 @@ base::Result<std::string> Auftragssatz::kodieren() const {
   });
 }
 
+bool gleiche_sendung(std::string_view einer, std::string_view anderer) {
+  constexpr std::size_t laenge = 348, empfaenger_nutzer = 62, datei_bezeichnung = 318;  // where the fields begin
+  const auto gleich = [&](std::size_t ort, std::size_t breite) {
+    return einer.substr(ort, breite) == anderer.substr(ort, breite);
+  };
+  return einer.size() == laenge && anderer.size() == laenge && gleich(empfaenger_nutzer, 15) &&
+         gleich(datei_bezeichnung, 30);
+}
+
 }  // namespace gkv::auftragssatz

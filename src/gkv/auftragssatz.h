@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 
 #include "base/result.h"
 
@@ -47,5 +48,8 @@ struct Auftragssatz {
   // 348 bytes, without a line end.
   base::Result<std::string> kodieren() const;
 };
+
+// Whether two encoded records take the same invoice to the same office.
+bool gleiche_sendung(std::string_view einer, std::string_view anderer);
 
 }  // namespace gkv::auftragssatz

@@ -75,7 +75,8 @@ std::string versichertennummer(const Rechnungszeile& zeile) {
   const std::string_view notiert = base::text::trim(zeile.patient_insurance);
   const auto buchstabe = [](char z) { return (z >= 'A' && z <= 'Z') || (z >= 'a' && z <= 'z'); };
   const bool passt = notiert.size() == 10 && buchstabe(notiert.front()) && base::digits::only(notiert.substr(1));
-  return passt ? std::string(notiert) : "";
+  if (!passt) rechnung.werfen(fmt::format("für {} ist keine Versichertennummer eingetragen", zeile.patient_name));
+  return std::string(notiert);
 }
 
 std::string leistungstext(const Rechnungszeile& zeile) {
@@ -207,8 +208,25 @@ std::string ablegen(const path& ordner, const std::string& name, std::string_vie
   return pfad;
 }
 
-// A name comes round again after 999 channels, or is typed twice. The copy that has it stays, and the later channel
-// gets a folder of its own.
+// A name comes round again after 999 channels, or is typed twice. What waits under it has not been collected yet, and
+// only the same invoice for the same office may take its place.
+void platz_pruefen(const path& ablage, const Uebermittlungspaket& paket) {
+  std::error_code unlesbar;  // then the writing fails and says why
+  path wartend = ablage / (paket.dateiname + ".AUF");
+  if (exists(wartend, unlesbar)) {
+    const auto auftrag = base::files::read(wartend);
+    if (auftrag && auftragssatz::gleiche_sendung(*auftrag, paket.auftragssatz)) return;
+  } else {
+    wartend = ablage / paket.umschlag.dateiname;
+    if (!exists(wartend, unlesbar)) return;
+  }
+  schreiben.werfen(
+      fmt::format("{} wartet noch auf die Abholung und gehört zu einer anderen Rechnung oder Annahmestelle. Lege einen "
+                  "Kanal mit einer anderen Dateifolgenummer an.",
+                  base::text::valid(wartend.string())));
+}
+
+// The archive keeps the copy that has the name already, and the later channel gets a folder of its own.
 path archivordner(const KassenanbindungDb& kanaele, std::int64_t kanal_id, const path& archiv,
                   const std::string& name) {
   std::error_code unlesbar;  // then the writing fails and says why
@@ -251,6 +269,8 @@ Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage
       datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, ergebnis, detail));
     };
     const Sendung sendung = sendung_fuer(kanaele_, schluessel_, kanal_id);
+    // It may have been cancelled or paid since the channel was made.
+    rechnung(kanaele_.rechnung_pruefen(sendung.kanal.rechnung_id));
     const auto positionen = take(rechnungspositionen(kanaele_, sendung.kanal.rechnung_id));
     if (positionen.empty()) {
       aufzeichnen(Aktion::validiert, Ergebnis::fehl_geschlagen, "die Rechnung enthält keine abrechenbaren Positionen");
@@ -270,6 +290,7 @@ Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage
     const std::string serialnummer = cms::serialnummer_aus_dem_pem(sendung.kennblatt);
     paket.umschlag = verpacken(cms::bauen(sendung.name, serialnummer, sendung.kennblatt, paket.nutzdaten));
     paket.auftragssatz = verpacken(auftrag(sendung, absender_, paket.umschlag).kodieren());
+    platz_pruefen(ablage, paket);
     paket.auftrag_pfad = ablegen(ablage, sendung.name + ".AUF", paket.auftragssatz);
     paket.umschlag_pfad = ablegen(ablage, paket.umschlag.dateiname, paket.umschlag.daten);
     aufzeichnen(Aktion::verpackt, Ergebnis::erfolgreich,

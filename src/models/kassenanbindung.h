@@ -214,6 +214,7 @@ struct Kanalzeile {
 // A line of an invoice, with what the insurer must know of the invoice and its patient.
 struct Rechnungszeile {
   std::string invoice_number;
+  std::string patient_name;
   std::string patient_insurance;  // as the invoice has it
   std::string insurance_id;       // the patient's
   std::string service_type;
@@ -225,13 +226,10 @@ struct Rechnungszeile {
   static constexpr auto fields() {
     using base::field;
     using Self = Rechnungszeile;
-    return std::tuple{field("invoice_number", &Self::invoice_number),
-                      field("patient_insurance", &Self::patient_insurance),
-                      field("insurance_id", &Self::insurance_id),
-                      field("service_type", &Self::service_type),
-                      field("service_date", &Self::service_date),
-                      field("duration_minutes", &Self::duration_minutes),
-                      field("amount", &Self::amount),
+    return std::tuple{field("invoice_number", &Self::invoice_number),       field("patient_name", &Self::patient_name),
+                      field("patient_insurance", &Self::patient_insurance), field("insurance_id", &Self::insurance_id),
+                      field("service_type", &Self::service_type),           field("service_date", &Self::service_date),
+                      field("duration_minutes", &Self::duration_minutes),   field("amount", &Self::amount),
                       field("billing_category", &Self::billing_category)};
   }
 };

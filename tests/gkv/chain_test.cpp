@@ -118,9 +118,11 @@ TEST_F(GkvChannel, InvoiceLinesAreMadeToFit) {
     EXPECT_EQ(first(fmt::format("UPDATE invoices SET invoice_number = '{}'", stored)).rechnungsnummer, sent);
   EXPECT_EQ(first("UPDATE invoices SET patient_insurance = ' B987654321'").versichertennummer, "A123456789");
   EXPECT_EQ(first("UPDATE patients SET insurance_id = ' '").versichertennummer, "B987654321");
-  EXPECT_EQ(first("UPDATE invoices SET patient_insurance = 'Kasse Nord'").versichertennummer, "");
   EXPECT_EQ(first("UPDATE invoice_items SET service_type = 'LK 1 – a — €'").text, "07 SGB XI §39 LK 1 - a - € min 30");
   EXPECT_EQ(first("UPDATE invoice_items SET amount = 1e300").betrag_cent, INT64_MAX);
+  practice.run("UPDATE invoices SET patient_insurance = 'Kasse Nord'");
+  EXPECT_EQ(refusal(rechnungspositionen(store, 1)),
+            "Die Rechnung konnte nicht gelesen werden: für Eva Adler ist keine Versichertennummer eingetragen");
 }
 
 TEST_F(GkvChannel, SenderProfileIsChecked) {
@@ -214,6 +216,51 @@ TEST_F(GkvChain, ArchivesBesideAnotherChannelOfTheSameNumberAndOverItself) {
   const Kettenbericht second = Uebermittler::open().value().kette_durchlaufen("a/b", 2).value();
   EXPECT_EQ(base::files::read(first.archiv_pfad).value(), first.paket.umschlag.daten);
   EXPECT_EQ(base::files::read("a/b/archiv/kanal-2/EPFL0007.dta").value(), second.paket.umschlag.daten);
+}
+
+TEST_F(GkvChain, LeavesWhatWaitsForAnotherInvoiceOrOffice) {
+  take(run());
+  const std::string waiting = base::files::read("a/b/EPFL0007.dta").value();
+  practice.add_invoice(1, "2025-04", "SGB XI", {1});
+  take(store.annahmestelle_einfuegen({.betriebsnummer = "12345678", .name = "Süd", .dta_key_id = 1}));
+  take(store.kanal_anlegen(2, 1, "smtp", "7"));
+  take(store.kanal_anlegen(1, 2, "smtp", "7"));
+  const auto sent = [](std::int64_t channel) { return Uebermittler::open()->kette_durchlaufen("a/b", channel); };
+  const std::string said = "Die Datei konnte nicht geschrieben werden: a/b/EPFL0007.";
+  for (const std::int64_t other : {2, 3}) {
+    EXPECT_TRUE(refusal(sent(other)).starts_with(said + "AUF wartet noch")) << refusal(sent(other));
+    EXPECT_EQ(base::files::read("a/b/EPFL0007.dta").value(), waiting);
+  }
+  std::filesystem::remove("a/b/EPFL0007.AUF");
+  EXPECT_TRUE(refusal(sent(1)).starts_with(said + "dta wartet noch"));
+  std::filesystem::remove("a/b/EPFL0007.dta");
+  take(sent(2));
+  // As a run leaves it that ends between the two files.
+  std::filesystem::remove("a/b/EPFL0007.dta");
+  take(sent(2));
+}
+
+TEST_F(GkvChain, NeverTakesWhatNoStatutoryInsurerPays) {
+  practice.run(
+      "INSERT INTO payers (name, ik_number, art, created_at, updated_at) VALUES "
+      "('Privat Süd', '168141347', 'privat', '', ''), ('Amt', '', 'beihilfe', '', '')");
+  const std::string usual =
+      "UPDATE invoices SET status = 'gesendet', category = 'SGB XI'; "
+      "UPDATE patients SET insurance_company_id = '', insurance_name = 'Kasse';";
+  const std::pair<const char*, const char*> cases[] = {
+      {"UPDATE invoices SET status = 'storniert'", "storniert"},
+      {"UPDATE invoices SET status = 'bezahlt'", "bezahlt"},
+      {"UPDATE invoices SET category = 'Selbstzahler'", "private Leistungen"},
+      {"UPDATE patients SET insurance_company_id = '168141347 '", "privat versichert"},
+      {"UPDATE patients SET insurance_name = ' Amt'", "privat versichert"}};
+  for (const auto& [change, said] : cases) {
+    practice.run(usual + change);
+    EXPECT_NE(refusal(run()).find(said), std::string::npos) << refusal(run());
+    EXPECT_NE(refusal(store.kanal_anlegen(1, 1, "smtp", "8")).find(said), std::string::npos) << change;
+  }
+  EXPECT_FALSE(std::filesystem::exists("a"));
+  practice.run(usual);
+  take(run());
 }
 
 TEST_F(GkvChain, RunsFromTheCommandLineWithoutADisplay) {

@@ -79,6 +79,7 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
 
   screen.open("kassenanbindung");
   screen.finish_work();
+  screen.type("Dateifolgenummer", "001");  // only for the first of them
   for (const char* invoice : {"#1 · INV-2025-03-0001", "#2 · INV-2025-03-0002"}) {
     screen.choose("Rechnung", invoice);
     screen.click("Kanal anlegen", 2);

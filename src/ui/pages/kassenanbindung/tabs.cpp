@@ -103,9 +103,10 @@ class KanalTab : public FormTab {
     if (!stelle) return status_.failed("Bitte eine Annahmestelle wählen.");
     enter("Anlegen fehlgeschlagen: ", [&](KassenanbindungDb& store) {
       const std::string nummer = folgenummer_.if_filled() ? folgenummer_.trimmed() : take(store.naechste_folgenummer());
-      return fmt::format("Kanal #{} angelegt (Rechnung #{}, Annahmestelle #{}). Zustand: angelegt.",
-                         take(store.kanal_anlegen(*rechnung, *stelle, "smtp", nummer, dateiname_.if_filled())),
-                         *rechnung, *stelle);
+      const std::int64_t kanal = take(store.kanal_anlegen(*rechnung, *stelle, "smtp", nummer, dateiname_.if_filled()));
+      folgenummer_.set("");  // or the next channel would take the same name
+      return fmt::format("Kanal #{} angelegt (Rechnung #{}, Annahmestelle #{}). Zustand: angelegt.", kanal, *rechnung,
+                         *stelle);
     });
   }
 
