@@ -157,9 +157,10 @@ Result<std::vector<std::int64_t>> PrescriptionDb::get_overdue(Date today) const 
 
 Result<std::vector<std::int64_t>> PrescriptionDb::get_expiring_soon(Date today, int days) const {
   return attempt([&] {
-    return read_ids(query(
-        *connection_, "SELECT id FROM prescriptions WHERE status = 'active' AND valid_until <= ?1 ORDER BY valid_until",
-        base::dates::days_after(today, days)));
+    return read_ids(query(*connection_,
+                          "SELECT id FROM prescriptions WHERE valid_until <= ?1 AND (status = 'active' OR status = "
+                          "'used_up' AND valid_until >= ?2) ORDER BY valid_until",
+                          base::dates::days_after(today, days), today));
   });
 }
 

@@ -34,6 +34,7 @@ class PrescriptionDb {
   Result<std::vector<PrescriptionSummary>> search(const std::string& text) const;
 
   // The ids of the active ones that ended before today, and of those together with all that end within so many days.
+  // Those that are used up count until their last day: the care goes on, and needs the next prescription.
   Result<std::vector<std::int64_t>> get_overdue(base::dates::Date today) const;
   Result<std::vector<std::int64_t>> get_expiring_soon(base::dates::Date today, int days) const;
 

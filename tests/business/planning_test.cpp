@@ -171,7 +171,8 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
     CREATE TABLE prescriptions (id INTEGER PRIMARY KEY, patient_id, prescription_type, valid_until, status);
     INSERT INTO prescriptions VALUES (1, 1, 'HKP', '2020-06-14', 'active'), (2, 1, NULL, '2020-06-14', 'active'),
       (3, 2, 'HKP', '2020-06-15', 'active'), (4, 1, 'HKP', '2020-06-14', 'expired'),
-      (5, 1, 'HKP', date('now', '+16 day'), 'active'), (6, 9, 'HKP', '2020-06-14', 'active');
+      (5, 1, 'HKP', date('now', '+16 day'), 'active'), (6, 9, 'HKP', '2020-06-14', 'active'),
+      (7, 1, 'HKP', '2020-06-14', 'used_up'), (8, 1, 'Verband', '2020-06-15', 'used_up');
     CREATE TABLE wound_records (id INTEGER PRIMARY KEY, patient_id, wound_type, wound_location, updated_at);
     INSERT INTO wound_records VALUES (1, 1, 'Ulcus', 'Ferse', '2020-01-01 08:00:00'),
       (2, 1, 'Ulcus', 'Ferse', '2020-06-01 12:00:00'), (3, 1, 'Ulcus', 'Knie', '2020-06-01 11:59:59');
@@ -184,7 +185,7 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
     INSERT INTO patient_absences VALUES (1, 2, date('now', '+3 day')), (2, 2, date('now', '+5 day')),
       (3, 2, date('now', '-1 day')))");
   const auto now = *base::dates::parse_datetime("2020-06-15 12:00:00");
-  EXPECT_EQ(take(generate_reminder_tasks(now)), 6u);
+  EXPECT_EQ(take(generate_reminder_tasks(now)), 7u);
 
   Texts tasks;
   for (const Task& task : take(db::with_store(&db::task_db::TaskDb::get_open)))
@@ -194,6 +195,7 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
       tasks,
       (Texts{"prescription:1|Verordnung läuft ab: HKP|Maria Becker — gültig bis 2020-06-14|hoch|2020-06-14",
              "prescription:3|Verordnung läuft ab: HKP|Otto Krause — gültig bis 2020-06-15|normal|2020-06-15",
+             "prescription:8|Verordnung läuft ab: Verband|Maria Becker — gültig bis 2020-06-15|normal|2020-06-15",
              "wound:3|Wundkontrolle fällig: Ulcus an Knie|Maria Becker — letzte Wunddokumentation ist über 14 Tage alt "
              "(2020-06-01)|hoch|2020-06-15",
              "budget:1:SGB XI:2020-01-01|Budget SGB XI: 90 % verbraucht|450.00 € von 500.00 € aufgebraucht "

@@ -153,10 +153,12 @@ TEST_F(MedicationStores, PrescriptionsAreFoundByWordsAndByTheirEnd) {
   prescribe({.patient_id = 2, .prescription_number = "Zeder", .valid_until = 2024_y / 3 / 1});
   prescribe({.patient_id = 2, .valid_until = 2024_y / 2 / 29});
   prescribe({.patient_id = 2, .valid_until = 2024_y / 2 / 1, .status = PrescriptionStatus::Cancelled});
+  for (const auto last_day : {2024_y / 2 / 29, 2024_y / 3 / 2})
+    prescribe({.patient_id = 2, .valid_until = last_day, .status = PrescriptionStatus::UsedUp});
   const auto store = take(PrescriptionDb::open());
   using Ids = std::vector<std::int64_t>;
   EXPECT_EQ(store.get_overdue(2024_y / 3 / 1), Ids{4});
-  EXPECT_EQ(store.get_expiring_soon(2024_y / 3 / 1, 14), (Ids{4, 3, 2}));
+  EXPECT_EQ(store.get_expiring_soon(2024_y / 3 / 1, 14), (Ids{4, 3, 7, 2}));
 
   const auto found = take(store.search("zeder"));
   ASSERT_EQ(found.size(), 2u);

@@ -41,18 +41,21 @@ class Run {
 
  private:
   void prescriptions_expiring() {
-    suggest("prescriptions", R"(SELECT p.id, p.patient_id, p.prescription_type, p.valid_until,
+    suggest(
+        "prescriptions", R"(SELECT p.id, p.patient_id, p.prescription_type, p.valid_until,
         pt.first_name || ' ' || pt.last_name FROM prescriptions p JOIN patients pt ON pt.id = p.patient_id
-        WHERE p.status = 'active' AND p.valid_until <= date('now', '+14 day'))",
-            [&](Row row) -> Task {
-              const auto last_day = base::dates::parse_date(row.text(3));
-              return {.patient_id = row.id(1),
-                      .title = "Verordnung läuft ab: " + row.text(2),
-                      .description = fmt::format("{} — gültig bis {}", row.text(4), row.text(3)),
-                      .due_date = last_day,
-                      .priority = last_day && *last_day < today() ? high : normal,
-                      .source_key = fmt::format("prescription:{}", row.id(0))};
-            });
+        WHERE (p.status = 'active' OR p.status = 'used_up' AND p.valid_until >= ?1)
+          AND p.valid_until <= date('now', '+14 day'))",
+        [&](Row row) -> Task {
+          const auto last_day = base::dates::parse_date(row.text(3));
+          return {.patient_id = row.id(1),
+                  .title = "Verordnung läuft ab: " + row.text(2),
+                  .description = fmt::format("{} — gültig bis {}", row.text(4), row.text(3)),
+                  .due_date = last_day,
+                  .priority = last_day && *last_day < today() ? high : normal,
+                  .source_key = fmt::format("prescription:{}", row.id(0))};
+        },
+        today());
   }
 
   void wounds_stale() {
