@@ -10,9 +10,11 @@
 #include <openssl/encoder.h>
 #include <openssl/err.h>
 #include <openssl/evp.h>
+#include <openssl/pem.h>
 #include <openssl/rand.h>
 #include <openssl/rsa.h>
 #include <openssl/sha.h>
+#include <openssl/x509.h>
 
 #include "base/files.h"
 
@@ -78,9 +80,9 @@ Result<std::shared_ptr<EVP_PKEY>> read_key(decltype(d2i_PublicKey) read, std::st
   return key;
 }
 
-Result<std::string> write_pkcs1_pem(const EVP_PKEY* key, int selection) {
-  const Owned<OSSL_ENCODER_CTX> encoder(OSSL_ENCODER_CTX_new_for_pkey(key, selection, "PEM", "type-specific", nullptr),
-                                        OSSL_ENCODER_CTX_free);
+Result<std::string> write_pkcs1_pem(const EVP_PKEY* key) {
+  const Owned<OSSL_ENCODER_CTX> encoder(
+      OSSL_ENCODER_CTX_new_for_pkey(key, EVP_PKEY_KEYPAIR, "PEM", "type-specific", nullptr), OSSL_ENCODER_CTX_free);
   unsigned char* written = nullptr;
   std::size_t size = 0;
   if (!encoder || OSSL_ENCODER_to_data(encoder.get(), &written, &size) != 1) return refused();
@@ -185,12 +187,32 @@ Result<RsaPublicKey> RsaPublicKey::from_pkcs1(std::string_view der) {
   return read_key(d2i_PublicKey, der).map([](auto key) { return RsaPublicKey(std::move(key)); });
 }
 
+Result<RsaPublicKey> RsaPublicKey::from_pem(std::string_view text) {
+  if (const auto pkcs1 = pem_decode(text, "RSA PUBLIC KEY")) return from_pkcs1(*pkcs1);
+  const auto info = pem_decode(text, "PUBLIC KEY");
+  if (!info) return fail(info.error().text);
+  constexpr auto read = [](int, EVP_PKEY** key, const unsigned char** next, long size) {
+    return d2i_PUBKEY(key, next, size);
+  };
+  return read_key(read, *info).map([](auto key) { return RsaPublicKey(std::move(key)); });
+}
+
 std::size_t RsaPublicKey::bits() const {
   const int count = EVP_PKEY_get_bits(key_.get());
   return count > 0 ? static_cast<std::size_t>(count) : 0;
 }
 
-Result<std::string> RsaPublicKey::pkcs1_pem() const { return write_pkcs1_pem(key_.get(), EVP_PKEY_PUBLIC_KEY); }
+Result<std::string> RsaPublicKey::pkcs1_pem() const {
+  // OpenSSL's encoders refuse a key that was read from PKCS#1.
+  unsigned char* der = nullptr;
+  const int size = i2d_PublicKey(key_.get(), &der);
+  const Owned<unsigned char> owner(der, [](unsigned char* bytes) { OPENSSL_free(bytes); });
+  const Owned<BIO> memory(BIO_new(BIO_s_mem()), BIO_free_all);
+  if (size <= 0 || !memory || PEM_write_bio(memory.get(), PEM_STRING_RSA_PUBLIC, "", der, size) <= 0) return refused();
+  const char* text = nullptr;
+  const long length = BIO_get_mem_data(memory.get(), &text);
+  return std::string(text, static_cast<std::size_t>(length));
+}
 
 Result<std::string> RsaPublicKey::encrypt(std::string_view plain, Padding padding) const {
   const Owned<BIGNUM> modulus = number_of(key_.get(), OSSL_PKEY_PARAM_RSA_N);
@@ -228,7 +250,7 @@ Result<RsaPrivateKey> RsaPrivateKey::from_der(std::string_view der) {
   return read_key(d2i_PrivateKey, der).map([](auto key) { return RsaPrivateKey(std::move(key)); });
 }
 
-Result<std::string> RsaPrivateKey::pkcs1_pem() const { return write_pkcs1_pem(key_.get(), EVP_PKEY_KEYPAIR); }
+Result<std::string> RsaPrivateKey::pkcs1_pem() const { return write_pkcs1_pem(key_.get()); }
 
 Result<std::string> RsaPrivateKey::sign_sha256(std::string_view message) const {
   const Owned<EVP_MD_CTX> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);

@@ -45,6 +45,8 @@ class RsaPublicKey {
 
   // From the DER of a PKCS#1 RSAPublicKey, which is also what the BIT STRING of a certificate's key holds.
   static Result<RsaPublicKey> from_pkcs1(std::string_view der);
+  // From the PEM of a PKCS#1 RSAPublicKey or of a SubjectPublicKeyInfo, which most programs write.
+  static Result<RsaPublicKey> from_pem(std::string_view text);
 
   std::size_t bits() const;
   Result<std::string> pkcs1_pem() const;

@@ -18,7 +18,8 @@ void fill_channels(SQLite::Database& database) {
   database.exec(R"(INSERT INTO tbl_annahmestelle (betriebsnummer, name, dta_key_id, erstellt_am, aktualisiert_am)
     SELECT 10000000 + id, payer_name, id, created_at, created_at FROM dta_keys)");
   db::execute(database, R"(INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, kanal_code, datei_folge_nr)
-    SELECT id, 1 + id % 10, 'smtp', printf('%03d', 1 + id % 999) FROM invoices ORDER BY id DESC LIMIT ?1)",
+    SELECT id, 1 + id % 10, 'smtp', printf('%03d', 1 + id % 999) FROM invoices
+    WHERE category = 'SGB V' ORDER BY id DESC LIMIT ?1)",
               number_of_channels);
 }
 

@@ -51,24 +51,26 @@ TEST(DtaDocument, CutsNamesAndLetsOtherFieldsPush) {
   patient.postal_code = "12345";
   patient.city = "Köln";
   const base::dates::Date day = december / 5;
-  const auto batch = dta::generate_batch({patient},
-                                         {{.service_date = day, .service_type = "Bad", .duration_minutes = 30},
-                                          {.service_date = day,
-                                           .service_type = "Grundpflege",
-                                           .duration_minutes = 45,
-                                           .billing_category = "SGB XI §37.3"}},
-                                         {{.name = "B"},
-                                          {.name = "0", .ik_number = "9"},
-                                          {.name = "A", .ik_number = "11"},
-                                          {.name = "B", .ik_number = "22"}},
-                                         december / 31);
-  ASSERT_EQ(batch.size(), 2u);
-  EXPECT_EQ(batch[1].file_number, 2);
+  const auto batch = dta::generate_batch(
+      {patient},
+      {{.service_date = day, .service_type = "Bad", .duration_minutes = 30, .billing_category = "SGB V"},
+       {.service_date = day, .service_type = "Bad", .duration_minutes = 30},
+       {.service_date = day, .duration_minutes = 30, .billing_category = "Privat"},
+       {.service_date = day,
+        .service_type = "Grundpflege",
+        .duration_minutes = 45,
+        .billing_category = "SGB XI §37.3"}},
+      {{.name = "B"},
+       {.name = "0", .ik_number = "9"},
+       {.name = "A", .ik_number = "11"},
+       {.name = "B", .ik_number = "22"}},
+      december / 31);
+  ASSERT_EQ(batch.size(), 1u);
   const std::string who = "  A123456789Müller-Lüdenscheidt-ÜberlEva                 07031950  ";
   EXPECT_EQ(batch[0].text(),
             "VSATKestrowandelin  123456789       113112202500000100000003\r\n" +
                 fmt::format("DB02{}{:30}       113  {:30}12345   {:25}\r\n", who, "B", "Weg 1", "Köln") +  //
-                "DB01" + who + "Bad       05122025        1500        0030    \r\n" +                      //
+                "DB01" + who + "Bad       05122025        1500SGB V   0030    \r\n" +                      //
                 "DB01" + who + "Grundpflege05122025        2250SGB XI §37.30045    \r\n" +
                 "NSAT  00000003000000003750\r\n");
 }
@@ -76,8 +78,9 @@ TEST(DtaDocument, CutsNamesAndLetsOtherFieldsPush) {
 TEST(DtaDocument, MonthsAsTyped) {
   const base::dates::Date today = december / 24;
   EXPECT_EQ(dta_export::month_from("+03", "2024", today), date::year(2024) / 3);
-  EXPECT_EQ(dta_export::month_from(" 3", "", today), december);
-  for (const auto& [month, year] : {std::pair{"0", ""}, {"13", ""}, {"257", ""}, {"1", "67561"}})
+  EXPECT_EQ(dta_export::month_from(" 11 ", " ", today), date::year(2025) / 11);
+  EXPECT_EQ(dta_export::month_from("", "2024 ", today), date::year(2024) / 12);
+  for (const auto& [month, year] : {std::pair{"0", ""}, {"13", ""}, {"257", ""}, {"1", "67561"}, {"x", ""}, {"", "x"}})
     EXPECT_FALSE(dta_export::month_from(month, year, today)) << month;
 }
 
@@ -94,25 +97,26 @@ TEST_F(Dta, ChecksTheMonthFromItsFirstDayToItsLast) {
             "! Patient 'Eva Müller' hat keine Abrechnungsinformationen.\n"
             "✗ Leistung #4 verweist auf nicht existierenden Patienten #99.\n"
             "! Leistung #4 hat keine Abrechnungskategorie (wird als Privat behandelt).\n"
+            "✗ Patient 'Eva Müller' gehört zu keinem Kostenträger mit IK und fehlt im Export.\n"
             "2 Leistungen im Zeitraum gefunden.\n");
 }
 
 TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
-  for (const auto& [name, ik] : {std::pair{"A/../../B", "1"}, {"Kasse Nord", "2"}, {"Ohne", "3"}, {"Spki", "4"}}) {
+  for (const auto& [name, ik] : {std::pair{"A", "1/../../B"}, {"Kasse Nord", "2"}, {"Ohne", "3"}, {"Defekt", "4"}}) {
     add_payer(name, ik);
     practice.add_service(add_patient(ik + std::string(" ")), "2025-12-31", "Bad", 30, "SGB V");
   }
   payer_keys::generate(1);
   payer_keys::generate(2);
-  support::shell("openssl pkey -in DTA_private_key_payer_2.pem -pubout -out spki.pem");
-  ASSERT_TRUE(payer_keys::import_public_key(4, "spki.pem").success);
-  fs::create_directory("DTA_1_A");
+  payer_keys::generate(4);
+  practice.run("UPDATE dta_keys SET public_key_pem = '*' WHERE payer_id = 4");
+  fs::create_directory("DTA_1");
   take(base::files::write(".enc", ""));
   take(base::files::write("x.ENC", ""));
 
   const auto [log, exported] = dta_export::export_month(december);
   EXPECT_EQ(exported, 1);
-  for (const char* line : {"4 DTA-Dokument(e) erstellt.\n", "(IK: 1)\n    Fehler: Der Dateiname ",
+  for (const char* line : {"4 DTA-Dokument(e) erstellt.\n", "(IK: 1/../../B)\n    Fehler: Der Dateiname ",
                            "  - Kostenträger: Kasse Nord (IK: 2)\n    Exportiert: DTA_2_Kasse Nord_",
                            "    Kein aktiver Schlüssel für IK 3. Überspringe.\n",
                            "    Fehler: Ungültiger RSA Public Key: ", "\n\nZusammenfassung: 1 exportiert, 3 Fehler\n"})
@@ -136,6 +140,37 @@ TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
   EXPECT_NE(base::files::read(files[0].name).value().substr(258), file.substr(258));
 }
 
+TEST_F(Dta, BillsEachPatientToOnePayerAndNamesWhoIsLeftOutOrInDoubt) {
+  for (const auto& [name, ik] : {std::pair{"A / B", "1"}, {"C", "1"}, {"D", "2"}, {"Ohne", ""}}) add_payer(name, ik);
+  const std::tuple<const char*, const char*, const char*> patients[] = {
+      {"1", "C", "Passt"}, {"1", "D", "Uneins"}, {"9", "D", "Name"}, {"", "Ohne", "Fehlt"}, {"", "", "Privat"}};
+  for (const auto& [ik, insurer, last_name] : patients) {
+    const std::int64_t id = add_patient(ik, insurer);
+    practice.run(fmt::format("UPDATE patients SET last_name = '{}' WHERE id = {}", last_name, id));
+    practice.add_service(id, "2025-12-31", "Bad", 10, id == 5 ? "Privat" : "SGB XI");
+  }
+  payer_keys::generate(1);
+  payer_keys::generate(3);
+  const std::string findings =
+      "✗ Patient 'Eva Fehlt' gehört zu keinem Kostenträger mit IK und fehlt im Export.\n"
+      "! Patient 'Eva Uneins': IK und Krankenkasse gehören zu verschiedenen Kostenträgern. Abgerechnet wird mit A / B "
+      "(IK: 1).\n";
+  EXPECT_TRUE(holds(dta_export::check(december), findings)) << dta_export::check(december);
+  const std::string log = dta_export::export_month(december).log;
+  EXPECT_TRUE(holds(log, findings + "2 DTA-Dokument(e) erstellt.\n")) << log;
+  EXPECT_TRUE(log.ends_with("2 exportiert, 1 Fehler\n")) << log;
+
+  // Another month has files of its own.
+  practice.run("UPDATE care_services SET service_date = '2025-11-30'");
+  dta_export::export_month(date::year(2025) / 11);
+  std::string names;
+  for (const auto& file : dta_export::exported_files()) names += file.name + "\n";
+  const std::string today = base::text::replace_all(base::dates::shown(base::dates::today()), ".", "");
+  EXPECT_EQ(names, fmt::format("DTA_2_D_{0}_2025-12.enc\nDTA_2_D_{0}_2025-11.enc\nDTA_1_A _ B_{0}_2025-12.enc\n"
+                               "DTA_1_A _ B_{0}_2025-11.enc\n",
+                               today));
+}
+
 TEST_F(Dta, PrivateKeyIsWrittenForItsOwnerAndOnlyWhenStored) {
   EXPECT_TRUE(payer_keys::generate(1).log.starts_with("Fehler beim Speichern: "));
   const fs::path file = "DTA_private_key_payer_1.pem";
@@ -151,8 +186,7 @@ TEST_F(Dta, PrivateKeyIsWrittenForItsOwnerAndOnlyWhenStored) {
   EXPECT_EQ(base::files::read("DTA_public_key_payer_1_Kasse_Nord.pem").value(),
             support::shell("openssl rsa -RSAPublicKey_out 2>/dev/null <" + file.string()).output);
   practice.run("UPDATE dta_keys SET payer_name = 'a/../b'");
-  fs::create_directory("DTA_public_key_payer_1_a");
-  EXPECT_TRUE(payer_keys::export_public_key(1).log.starts_with("Fehler beim Export: "));
+  EXPECT_EQ(payer_keys::export_public_key(1).log, "Public Key exportiert: DTA_public_key_payer_1_a_.._b.pem\n");
 }
 
 TEST_F(Dta, ANewKeyPairKeepsEveryEarlierPrivateKey) {
@@ -177,21 +211,31 @@ TEST_F(Dta, KeysAreReplacedAndDeletedWhollyOrNotAtAll) {
   add_payer("Ohne", "2");
   const auto import = [](const std::string& text) {
     take(base::files::write("key", text));
-    return payer_keys::import_public_key(1, "key").log;
+    return payer_keys::import_public_key(1, "key");
   };
-  EXPECT_EQ(import("BEGIN RSA PRIVATE KEY"), "Ungültiges PEM-Format: Kein RSA Public Key erkannt.\n");
-  EXPECT_TRUE(import("BEGIN PUBLIC KEY\xFF").starts_with("Fehler beim Lesen der Datei: "));
-  import(fmt::format("{:501}", "BEGIN PUBLIC KEY"));
-  import(fmt::format("{:199}ä{:299}", "BEGIN RSA PUBLIC KEY", ""));
-  EXPECT_TRUE(payer_keys::describe(1)->text.ends_with(fmt::format("\n{:199}...", "BEGIN RSA PUBLIC KEY")));
+  const auto made = [](const std::string& command) { return support::shell(command + " 2>/dev/null").output; };
+  take(base::files::write("own.pem", made("openssl genrsa 3072")));
+  const std::string pkcs1 = made("openssl rsa -in own.pem -RSAPublicKey_out");
+  const std::string usual = made("openssl pkey -in own.pem -pubout");
+  ASSERT_TRUE(usual.starts_with("-----BEGIN PUBLIC KEY"));
+  ASSERT_TRUE(import(pkcs1).success);
+  EXPECT_TRUE(holds(import(usual).success->text, " von Kasse "));
+  EXPECT_EQ(practice.rows("SELECT count(DISTINCT public_key_pem) FROM dta_keys"), "1");
   EXPECT_EQ(payer_keys::describe({})->text, "• #1 Kasse (IK: 1)\no #2 Ohne (IK: 2)");
 
+  const std::pair<std::string, const char*> refused[] = {
+      {"BEGIN RSA PRIVATE KEY", "Ungültiges PEM-Format: Kein RSA Public Key erkannt.\n"},
+      {"BEGIN PUBLIC KEY\xFF", "Fehler beim Lesen der Datei: "},
+      {"BEGIN PUBLIC KEY", "Die Datei enthält keinen brauchbaren RSA-Schlüssel: "},
+      {made("openssl genpkey -algorithm ED25519 | openssl pkey -pubout"), "Die Datei enthält keinen brauchbaren"},
+      {made("openssl genrsa 1024 | openssl rsa -pubout"), "Der RSA-Schlüssel ist zu kurz: 1024 Bit"}};
+  for (const auto& [text, said] : refused) EXPECT_TRUE(import(text).log.starts_with(said)) << import(text).log;
   practice.run("CREATE TRIGGER no BEFORE INSERT ON dta_keys BEGIN SELECT raise(ABORT, 'no'); END");
-  EXPECT_EQ(import("BEGIN PUBLIC KEY"), "Fehler beim Speichern: no\n");
+  EXPECT_EQ(import(usual).log, "Fehler beim Speichern: no\n");
   auto offices = take(db::billing_channel_db::KassenanbindungDb::open());
   take(offices.annahmestelle_einfuegen({.betriebsnummer = "12345678", .dta_key_id = 2}));
   EXPECT_EQ(payer_keys::delete_all(1).log, "Datenbankfehler: FOREIGN KEY constraint failed\n");
-  EXPECT_EQ(practice.rows("SELECT key_type, is_active FROM dta_keys"), "RSA-4096|0\nRSA-2048|1");
+  EXPECT_EQ(practice.rows("SELECT key_type, is_active FROM dta_keys"), "RSA-3072|0\nRSA-3072|1");
   take(offices.annahmestelle_schluessel_setzen(1, {}));
   EXPECT_EQ(payer_keys::delete_all(1).log, "Schlüssel für Kostenträger #1 gelöscht.\n");
   EXPECT_EQ(practice.rows("SELECT * FROM dta_keys"), "");

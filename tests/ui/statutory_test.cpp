@@ -148,8 +148,16 @@ TEST_F(StatutoryPages, ExportAMonthForAnImportedKey) {
   EXPECT_TRUE(screen.shows("Bitte zuerst einen Kostenträger auswählen."));
   screen.type("Kostenträger-ID", "1");
   screen.click("Kostenträger laden");
+  EXPECT_TRUE(screen.shows("Kein aktiver RSA-Schlüssel hinterlegt."));
+  screen.type("Kostenträger-ID", "2");  // nobody's key is shown or replaced until it is loaded
+  EXPECT_FALSE(screen.shows("Kein aktiver RSA-Schlüssel hinterlegt."));
+  screen.click("Schlüssel löschen");
+  EXPECT_FALSE(screen.shows("Schlüssel löschen?"));
+  screen.type("Kostenträger-ID", "1");
+  screen.click("Kostenträger laden");
   screen.click("Public Key importieren");
   screen.choose_file(screen.folder.path() / "kasse.pem");
+  EXPECT_TRUE(screen.shows("RSA-Schlüssel von Kasse <Nord> wurde"));
   screen.click("OK");
   EXPECT_TRUE(screen.shows("Typ: RSA-2048 | Aktiv: Ja"));
 

@@ -8,6 +8,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
+#include "models/billing_category.h"
 #include "models/person.h"
 
 namespace business::dta {
@@ -16,6 +17,8 @@ namespace {
 using base::fail;
 using base::Result;
 using namespace base::crypto;
+using models::billing_category::BillingCategory;
+using models::billing_category::from_str;
 
 constexpr char sender_ik[] = "123456789";
 constexpr std::int64_t cents_a_minute = 50;
@@ -50,7 +53,59 @@ std::string service_line(const Patient& patient, const CareService& service) {
          left(fmt::format("{:04}", service.duration_minutes), 8);
 }
 
+bool has_ik_of(const Payer& payer, const Patient& patient) {
+  return !payer.ik_number.empty() && payer.ik_number == patient.insurance_company_id;
+}
+
+bool has_name_of(const Payer& payer, const Patient& patient) {
+  return !payer.name.empty() && payer.name == patient.insurance_name;
+}
+
+const Payer* payer_of(const Patient& patient, const std::vector<Payer>& payers) {
+  const Payer* named = nullptr;
+  for (const Payer& payer : payers) {
+    if (has_ik_of(payer, patient)) return &payer;
+    if (!named && !payer.ik_number.empty() && has_name_of(payer, patient)) named = &payer;
+  }
+  return named;
+}
+
+// What goes to an insurer: private services never do, nor those without a category.
+using ByPatient = std::unordered_map<std::int64_t, std::vector<const CareService*>>;
+
+ByPatient by_patient(const std::vector<CareService>& services) {
+  ByPatient grouped;
+  for (const CareService& service : services)
+    if (from_str(service.billing_category) != BillingCategory::Privat) grouped[service.patient_id].push_back(&service);
+  return grouped;
+}
+
 }  // namespace
+
+std::vector<DTAValidationError> validate_payers(const std::vector<Patient>& patients,
+                                                const std::vector<CareService>& services,
+                                                const std::vector<Payer>& payers) {
+  const ByPatient billable = by_patient(services);
+  std::vector<DTAValidationError> findings;
+  for (const Patient& patient : patients) {
+    if (!billable.contains(patient.id)) continue;
+    const std::string name = models::person::full_name(patient);
+    const Payer* payer = payer_of(patient, payers);
+    if (!payer) {
+      findings.push_back({fmt::format("Patient '{}' gehört zu keinem Kostenträger mit IK und fehlt im Export.", name)});
+      continue;
+    }
+    const auto fits = [&](auto... rules) {
+      return std::ranges::any_of(payers, [&](const Payer& other) { return (rules(other, patient) && ...); });
+    };
+    if (fits(has_ik_of) && fits(has_name_of) && !fits(has_ik_of, has_name_of))
+      findings.push_back({fmt::format("Patient '{}': IK und Krankenkasse gehören zu verschiedenen Kostenträgern. "
+                                      "Abgerechnet wird mit {} (IK: {}).",
+                                      name, payer->name, payer->ik_number),
+                          false});
+  }
+  return findings;
+}
 
 std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& patients,
                                                     const std::vector<CareService>& services) {
@@ -87,24 +142,24 @@ std::string DTADocument::text() const {
 
 std::vector<DTADocument> generate_batch(const std::vector<Patient>& patients, const std::vector<CareService>& services,
                                         const std::vector<Payer>& payers, base::dates::Date today) {
-  std::unordered_map<std::int64_t, std::vector<const CareService*>> by_patient;
-  for (const CareService& service : services) by_patient[service.patient_id].push_back(&service);
+  const ByPatient billable = by_patient(services);
+  std::unordered_map<const Payer*, std::vector<const Patient*>> by_payer;
+  for (const Patient& patient : patients)
+    if (billable.contains(patient.id)) by_payer[payer_of(patient, payers)].push_back(&patient);
 
   std::vector<DTADocument> batch;
   for (const Payer& payer : payers) {
-    if (payer.ik_number.empty()) continue;
+    const auto members = by_payer.find(&payer);
+    if (members == by_payer.end()) continue;
     DTADocument document{payer.name, payer.ik_number, day(today), static_cast<int>(batch.size()) + 1};
-    for (const Patient& patient : patients) {
-      if (patient.insurance_company_id != payer.ik_number && patient.insurance_name != payer.name) continue;
-      const auto theirs = by_patient.find(patient.id);
-      if (theirs == by_patient.end()) continue;
-      document.records.push_back(patient_line(patient, payer));
-      for (const CareService* service : theirs->second) {
-        document.records.push_back(service_line(patient, *service));
+    for (const Patient* patient : members->second) {
+      document.records.push_back(patient_line(*patient, payer));
+      for (const CareService* service : billable.at(patient->id)) {
+        document.records.push_back(service_line(*patient, *service));
         document.total_cents += cents(*service);
       }
     }
-    if (!document.records.empty()) batch.push_back(std::move(document));
+    batch.push_back(std::move(document));
   }
   return batch;
 }

@@ -25,6 +25,12 @@ struct DTAValidationError {
   bool is_error = true;  // or a warning
 };
 
+// Names the patients with services for an insurer who belong to no payer with an IK, and those whose IK and insurer's
+// name lead to different payers.
+std::vector<DTAValidationError> validate_payers(const std::vector<Patient>& patients,
+                                                const std::vector<CareService>& services,
+                                                const std::vector<Payer>& payers);
+
 // What is missing for the services of a period. What a patient lacks is said for each of their services.
 std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& patients,
                                                     const std::vector<CareService>& services);
@@ -41,8 +47,8 @@ struct DTADocument {
   std::string text() const;
 };
 
-// A document for each payer who has an IK and a share of the period's services. A patient belongs to every payer whose
-// IK or name they carry.
+// A document for each payer who has an IK and a share of the period's services, private ones left out. A patient
+// belongs to the first of them with their IK, else to the first with their insurer's name.
 std::vector<DTADocument> generate_batch(const std::vector<Patient>& patients, const std::vector<CareService>& services,
                                         const std::vector<Payer>& payers, base::dates::Date today);
 

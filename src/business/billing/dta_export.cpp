@@ -38,17 +38,25 @@ std::string shown(date::year_month month) {
   return fmt::format("{}.{}", static_cast<unsigned>(month.month()), static_cast<int>(month.year()));
 }
 
+std::string lines_of(const std::vector<DTAValidationError>& findings) {
+  std::string lines;
+  for (const auto& finding : findings) lines += fmt::format("{} {}\n", finding.is_error ? "✗" : "!", finding.message);
+  return lines;
+}
+
 std::string database_error(const base::Error& error) { return "Datenbankfehler: " + error.text; }
 
 // The name of the file, or the log's words for why there is none.
-Result<std::string> export_document(const DTADocument& document, const std::vector<Payer>& payers) {
+Result<std::string> export_document(const DTADocument& document, date::year_month month,
+                                    const std::vector<Payer>& payers) {
   // Payers who share an IK are one recipient: the first of them holds the key.
   const Payer& payer = *std::ranges::find(payers, document.receiver_ik, &Payer::ik_number);
   const auto key = db::with_store(&db::dta_keys_db::DTAKeysDb::get_active_key_for_payer, payer.id);
   if (!key) return base::fail(database_error(key.error()));
   if (!*key) return base::fail(fmt::format("Kein aktiver Schlüssel für IK {}. Überspringe.", document.receiver_ik));
   const std::string name =
-      fmt::format("DTA_{}_{}_{}.enc", document.receiver_ik, document.payer_name, document.creation_date);
+      fmt::format("DTA_{}_{}_{}_{}-{:02}.enc", document.receiver_ik, without_slashes(document.payer_name),
+                  document.creation_date, static_cast<int>(month.year()), static_cast<unsigned>(month.month()));
   const auto written =
       check_file_name(name).and_then([&] { return encrypt_and_export(document, (*key)->public_key_pem, name); });
   if (!written) return base::fail("Fehler: " + written.error().text);
@@ -58,19 +66,26 @@ Result<std::string> export_document(const DTADocument& document, const std::vect
 }  // namespace
 
 std::optional<date::year_month> month_from(std::string_view month, std::string_view year, base::dates::Date today) {
-  const auto month_number = base::numbers::parse<std::uint32_t>(month).value_or(static_cast<unsigned>(today.month()));
-  const auto year_number = base::numbers::parse<std::int32_t>(year).value_or(static_cast<int>(today.year()));
-  if (month_number < 1 || month_number > 12 || year_number < 0 || year_number >= 9999) return std::nullopt;
-  return date::year(year_number) / date::month(month_number);
+  const auto read = [](std::string_view typed, int usual) -> std::optional<int> {
+    typed = base::text::trim(typed);
+    return typed.empty() ? usual : base::numbers::parse<std::int32_t>(typed);
+  };
+  const auto month_number = read(month, static_cast<int>(static_cast<unsigned>(today.month())));
+  const auto year_number = read(year, static_cast<int>(today.year()));
+  if (!month_number || *month_number < 1 || *month_number > 12) return std::nullopt;
+  if (!year_number || *year_number < 0 || *year_number >= 9999) return std::nullopt;
+  return date::year(*year_number) / date::month(static_cast<unsigned>(*month_number));
 }
 
 std::string check(date::year_month month) {
+  const auto payers = db::with_store(&db::payer_db::PayerDb::get_all);
+  if (!payers) return database_error(payers.error()) + "\n";
   const auto data = read_month(month);
   if (!data) return database_error(data.error()) + "\n";
   std::string log = fmt::format("Prüfung für {} ...\n", shown(month));
-  const auto findings = validate_for_export(data->patients, data->services);
-  if (findings.empty()) log += "Keine Fehler gefunden. Export bereit.\n";
-  for (const auto& finding : findings) log += fmt::format("{} {}\n", finding.is_error ? "✗" : "!", finding.message);
+  const std::string findings = lines_of(validate_for_export(data->patients, data->services)) +
+                               lines_of(validate_payers(data->patients, data->services, *payers));
+  log += findings.empty() ? "Keine Fehler gefunden. Export bereit.\n" : findings;
   return log + fmt::format("{} Leistungen im Zeitraum gefunden.\n", data->services.size());
 }
 
@@ -82,21 +97,25 @@ Outcome export_month(date::year_month month, std::string_view only_ik, const bas
   if (!data) return {database_error(data.error()) + "\n"};
 
   std::string log = fmt::format("Generiere DTA-Dokumente für {} ...\n", shown(month));
+  const auto findings = validate_payers(data->patients, data->services, *payers);
+  log += lines_of(findings);
   auto batch = generate_batch(data->patients, data->services, *payers, base::dates::today());
   if (!only_ik.empty()) std::erase_if(batch, [&](const DTADocument& other) { return other.receiver_ik != only_ik; });
   if (batch.empty()) return {log + "Keine Leistungen für DTA-Export gefunden.\n"};
   log += fmt::format("{} DTA-Dokument(e) erstellt.\n", batch.size());
 
   int exported = 0;
-  int errors = 0;
+  int failed = 0;
   for (const DTADocument& document : batch) {
     if (progress.stopped()) break;
-    progress.report(static_cast<std::size_t>(exported + errors), batch.size());
-    const auto file = export_document(document, *payers);
+    progress.report(static_cast<std::size_t>(exported + failed), batch.size());
+    const auto file = export_document(document, month, *payers);
     log += fmt::format("  - Kostenträger: {} (IK: {})\n    {}\n", document.payer_name, document.receiver_ik,
                        file ? "Exportiert: " + *file : file.error().text);
-    ++(file ? exported : errors);
+    ++(file ? exported : failed);
   }
+  // Whoever is left out counts as well.
+  const auto errors = failed + std::ranges::count_if(findings, &DTAValidationError::is_error);
   return {log + fmt::format("\nZusammenfassung: {} exportiert, {} Fehler\n", exported, errors), exported};
 }
 
@@ -111,6 +130,8 @@ std::vector<ExportedFile> exported_files() {
   std::ranges::sort(files, std::greater(), &ExportedFile::name);
   return files;
 }
+
+std::string without_slashes(std::string payer_name) { return base::text::replace_all(std::move(payer_name), "/", "_"); }
 
 Result<> check_file_name(std::string_view name) {
   if (name.find('/') == name.npos && name.find('\0') == name.npos) return {};

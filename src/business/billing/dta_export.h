@@ -13,7 +13,7 @@
 // A month's DTA export, from the stores to the files in the data folder, told as a log.
 namespace business::dta_export {
 
-// The month that somebody typed. What is no number means today's month or year; a month that does not exist is none.
+// The month that somebody typed. An empty field means today's month or year; what is no month of a year is none.
 std::optional<date::year_month> month_from(std::string_view month, std::string_view year, base::dates::Date today);
 
 // The log of what the month's services lack.
@@ -35,7 +35,9 @@ struct ExportedFile {
 // The greatest name first.
 std::vector<ExportedFile> exported_files();
 
-// A payer's name may come from outside, and must not lead a file out of the data folder.
+// "BARMER / Pflegekasse" as a part of a file's name.
+std::string without_slashes(std::string payer_name);
+// What else such a name is made of may come from outside, and must not lead a file out of the data folder.
 base::Result<> check_file_name(std::string_view name);
 
 }  // namespace business::dta_export

@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "business/billing/dta.h"
@@ -21,15 +22,16 @@ using db::payer_db::PayerDb;
 
 Outcome failed(std::string_view what, const base::Error& error) { return {fmt::format("{}: {}\n", what, error.text)}; }
 
-// Under the payer's name and IK. For a payer who does not exist, the store refuses it.
-Result<std::int64_t> store(DTAKeyEntry key) {
+// Under the payer's name and IK. Returns the name; for a payer who does not exist, the store refuses the key.
+Result<std::string> store(DTAKeyEntry key) {
   return db::attempt([&] {
     for (const auto& payer : take(db::with_store(&PayerDb::get_all))) {
       if (payer.id != key.payer_id) continue;
       key.payer_name = payer.name;
       key.ik_number = payer.ik_number;
     }
-    return take(db::with_store(&DTAKeysDb::insert_key, key));
+    take(db::with_store(&DTAKeysDb::insert_key, key));
+    return key.payer_name;
   });
 }
 
@@ -104,14 +106,22 @@ Outcome import_public_key(std::int64_t payer_id, const std::filesystem::path& fi
   if (!pem) return failed("Fehler beim Lesen der Datei", pem.error());
   if (pem->find("BEGIN RSA PUBLIC KEY") == pem->npos && pem->find("BEGIN PUBLIC KEY") == pem->npos)
     return {"Ungültiges PEM-Format: Kein RSA Public Key erkannt.\n"};
+  // What cannot be used must not take the place of the key that works.
+  constexpr std::size_t least_bits = 2048;
+  const auto key = base::crypto::RsaPublicKey::from_pem(*pem);
+  if (key && key->bits() < least_bits)
+    return {fmt::format("Der RSA-Schlüssel ist zu kurz: {} Bit, nötig sind mindestens {}.\n", key->bits(), least_bits)};
+  const auto pkcs1 = key.and_then(&base::crypto::RsaPublicKey::pkcs1_pem);
+  if (!pkcs1) return failed("Die Datei enthält keinen brauchbaren RSA-Schlüssel", pkcs1.error());
   const std::string origin = base::text::valid(file.string());
   const auto stored = store({.payer_id = payer_id,
-                             .public_key_pem = *pem,
-                             .key_type = pem->size() <= 500 ? "RSA-2048" : "RSA-4096",
+                             .public_key_pem = *pkcs1,
+                             .key_type = fmt::format("RSA-{}", key->bits()),
                              .notes = "Importiert von " + origin});
   if (!stored) return failed("Fehler beim Speichern", stored.error());
   return {fmt::format("Public Key importiert von {}\n", origin),
-          Notice{"Schlüssel importiert", "Der öffentliche RSA-Schlüssel wurde erfolgreich importiert."}};
+          Notice{"Schlüssel importiert",
+                 fmt::format("Der öffentliche RSA-Schlüssel von {} wurde erfolgreich importiert.", *stored)}};
 }
 
 Outcome export_public_key(std::int64_t payer_id) {
@@ -119,7 +129,8 @@ Outcome export_public_key(std::int64_t payer_id) {
   if (!key) return failed("Datenbankfehler", key.error());
   if (!*key) return {"Kein aktiver Schlüssel für diesen Kostenträger.\n"};
   const std::string file =
-      fmt::format("DTA_public_key_payer_{}_{}.pem", payer_id, base::text::replace_all((*key)->payer_name, " ", "_"));
+      fmt::format("DTA_public_key_payer_{}_{}.pem", payer_id,
+                  base::text::replace_all(dta_export::without_slashes((*key)->payer_name), " ", "_"));
   const auto written =
       dta_export::check_file_name(file).and_then([&] { return base::files::write(file, (*key)->public_key_pem); });
   if (!written) return failed("Fehler beim Export", written.error());

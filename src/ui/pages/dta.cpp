@@ -75,6 +75,7 @@ class KeysTab : public View {
  public:
   KeysTab() {
     payer_.on_enter(on(&KeysTab::load));
+    payer_.signal_changed().connect(on(&KeysTab::forget));
     add({row({captioned("Kostenträger:", payer_), button("Kostenträger laden", on(&KeysTab::load))}),
          scrolled(at_top(status_)), hint("─── Aktionen ───"), actions_, log_});
   }
@@ -91,6 +92,13 @@ class KeysTab : public View {
     payer_id_ = base::numbers::parse<std::int64_t>(payer_.typed());
     loaded_ = true;
     refill();
+  }
+
+  // Or a key would go to the payer whose number has just been replaced.
+  void forget() {
+    payer_id_.reset();
+    loaded_ = false;
+    status_.set("");
   }
 
   bool has_payer(const std::string& advice = "") {
