@@ -116,6 +116,10 @@ TEST_F(StatutoryPages, ShowOfAnOfficeWhatIsStored) {
   EXPECT_TRUE(screen.shows("Kasse <Nord> (deaktiviert)"));
   screen.choose("Schlüssel:", "kein Schlüssel");
   EXPECT_EQ(value(database, "SELECT dta_key_id FROM tbl_annahmestelle"), "NULL");
+  database.exec(R"(
+    INSERT INTO payers (name, ik_number, created_at, updated_at) VALUES ('Kasse <Nord>', '19', '', '');
+    INSERT INTO dta_keys (payer_id, payer_name, ik_number, public_key_pem, created_at)
+      VALUES (2, 'Kasse <Nord>', '19', '', ''))");
 
   screen.click("aktiv");
   EXPECT_TRUE(screen.shows("Kanal smtp · deaktiviert"));
@@ -123,7 +127,7 @@ TEST_F(StatutoryPages, ShowOfAnOfficeWhatIsStored) {
   screen.click("inaktiv");
   EXPECT_TRUE(screen.shows("Aktiv-Umschalten fehlgeschlagen: nein"));
   EXPECT_TRUE(screen.shows("inaktiv"));
-  screen.choose("Schlüssel:", "Kasse <Nord>");
+  screen.choose("Schlüssel:", "Kasse <Nord> (IK: 19)");
   EXPECT_TRUE(screen.shows("kein Schlüssel"));
   screen.type("Betriebsnummer", "1234567");
   screen.click("Annahmestelle aufnehmen");

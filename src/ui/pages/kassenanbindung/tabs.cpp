@@ -149,12 +149,20 @@ class AnnahmestellenTab : public FormTab {
     return row({name, captioned("Schlüssel:", schluessel_von(stelle)), aktiv});
   }
 
+  // With another payer's key the office could not read a file, so two of one name must not look alike.
+  std::string name_of(const DTAKeyEntry& key) const {
+    const bool shared = std::ranges::any_of(keys_, [&](const DTAKeyEntry& other) {
+      return other.payer_name == key.payer_name && other.payer_id != key.payer_id;
+    });
+    return shared ? fmt::format("{} (IK: {})", key.payer_name, key.ik_number) : key.payer_name;
+  }
+
   Choice<Id>& schluessel_von(const AnnahmestelleEintrag& stelle) {
     // A key that a newer one has replaced stays bound, and stops every transmission: that must be seen.
     Choices<Id> choices{{Id(), "kein Schlüssel"}};
     for (const DTAKeyEntry& key : keys_)
       if (key.is_active || key.id == stelle.dta_key_id)
-        choices.emplace_back(key.id, key.payer_name + (key.is_active ? "" : " (deaktiviert)"));
+        choices.emplace_back(key.id, name_of(key) + (key.is_active ? "" : " (deaktiviert)"));
     auto& field = make<Choice<Id>>(std::move(choices));
     field.select(stelle.dta_key_id);
     return field.on_change(on(&AnnahmestellenTab::binden, stelle.id, &field));
