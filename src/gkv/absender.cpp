@@ -34,6 +34,14 @@ base::Result<> Einstellung::pruefen(std::string_view wert) const {
   return {};
 }
 
+base::Result<> eingabe_pruefen(const Einstellung& einstellung, std::string_view wert) {
+  wert = base::text::trim(wert);
+  if (wert.empty()) return {};
+  Einstellung im_satz = einstellung;
+  if (einstellung.feld == &Absender::gikz) im_satz.breite = 15;
+  return im_satz.pruefen(wert);
+}
+
 base::Result<Absender> absender_aus_einstellungen(const db::settings_db::SettingsDb& settings) {
   Absender absender;
   for (const Einstellung& einstellung : einstellungen) {

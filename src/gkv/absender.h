@@ -35,6 +35,10 @@ struct Einstellung {
   base::Result<> pruefen(std::string_view wert) const;
 };
 
+// What a transmission would refuse about a value that is being entered, or nothing. It is stricter than `pruefen` where
+// the file's field is narrower than the setting.
+base::Result<> eingabe_pruefen(const Einstellung& einstellung, std::string_view wert);
+
 extern const std::array<Einstellung, 5> einstellungen;
 
 // Fails at the first setting that breaks its rule.

@@ -75,6 +75,10 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
   expect_message("Neue Rechnung erstellen", "2 Rechnung(en) erstellt.", "OK");
   screen.open("settings");
   screen.type("8-stellige Betriebsnummer:", "12345678");
+  screen.type("Gläubiger-Identifikationsnummer:", "DE98ZZZ09999999999");
+  expect_message("Einstellungen speichern", "darf höchstens 15 Zeichen haben, es sind 18", "OK");
+  EXPECT_EQ(value(database, "SELECT value FROM app_settings WHERE key = 'kxm_absender_gikz'"), "DE98ZZZ09999999999");
+  screen.type("Gläubiger-Identifikationsnummer:", "");
   expect_message("Einstellungen speichern", "Einstellungen gespeichert", "OK");
 
   screen.open("kassenanbindung");

@@ -145,7 +145,16 @@ class SettingsPage : public Page {
     });
     if (!saved) return show_message(this, "Fehler beim Speichern der Einstellungen", saved.error().text);
     stored_single_user_ = single_user_.value();
-    show_message(this, "Einstellungen gespeichert", "Die Änderungen wurden übernommen.");
+    show_message(this, "Einstellungen gespeichert", "Die Änderungen wurden übernommen." + refused_by_insurers());
+  }
+
+  // Said now, or it would only come out when the month's invoices are to be sent.
+  std::string refused_by_insurers() {
+    std::string refused;
+    for (const auto& setting : gkv::absender::einstellungen)
+      if (const auto fits = gkv::absender::eingabe_pruefen(setting, fields_[setting.key]->typed()); !fits)
+        refused += "\n• " + fits.error().text;
+    return refused.empty() ? "" : "\n\nMit diesem Absenderprofil scheitert jede Übermittlung an die Kassen:" + refused;
   }
 
   // Every start removes them, so none are left by the time that somebody can ask.
