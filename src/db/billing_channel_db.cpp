@@ -225,9 +225,10 @@ Result<std::int64_t> KassenanbindungDb::zertifikat_einfuegen(ZertifikatEintrag z
 
 Result<bool> KassenanbindungDb::senden_moeglich() const {
   return attempt([&] {
-    return query(*connection_, "SELECT 1 FROM tbl_certificate WHERE ablauf_warnung = 0 AND zustand = ?1",
-                 Zertifikatszustand::fertig_konfiguriert)
-        .executeStep();
+    const std::string bereit = base::enums::row_of(Zertifikatszustand::fertig_konfiguriert).code;
+    return std::ranges::any_of(take(zertifikat_alle()), [&](const ZertifikatEintrag& zertifikat) {
+      return zertifikat.zustand == bereit && !zertifikat.ablauf_warnung && !zertifikat.abgelaufen(base::dates::today());
+    });
   });
 }
 

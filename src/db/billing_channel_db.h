@@ -33,7 +33,7 @@ class KassenanbindungDb {
 
   Result<std::vector<ZertifikatEintrag>> zertifikat_alle() const;
   Result<std::int64_t> zertifikat_einfuegen(ZertifikatEintrag zertifikat);
-  // Whether a certificate is ready and does not expire soon.
+  // Whether a certificate is ready, and has neither expired nor will soon.
   Result<bool> senden_moeglich() const;
 
   Result<std::optional<Rechnungskanal>> kanal(std::int64_t id) const;

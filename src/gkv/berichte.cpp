@@ -15,7 +15,10 @@ using base::Result;
 using base::take;
 using uebermittlung::Startfehler;
 
+bool abgelaufen(const ZertifikatEintrag& zertifikat) { return zertifikat.abgelaufen(base::dates::today()); }
+
 const char* hindernis(const std::vector<ZertifikatEintrag>& zertifikate) {
+  if (std::ranges::any_of(zertifikate, abgelaufen)) return "Zertifikat abgelaufen";
   for (const ZertifikatEintrag& zertifikat : zertifikate)
     if (const auto zustand = base::enums::from_code<Zertifikatszustand>(zertifikat.zustand))
       return base::enums::row_of(*zustand).label;
@@ -52,7 +55,8 @@ Result<Uebersicht> uebersicht() {
                 ? fmt::format("Senden möglich · {} Kanal/Kanäle in der Übersicht · {} Annahmestellen registriert",
                               kanaele.size(), take(store.annahmestelle_alle()).size())
                 : fmt::format("Senden blockiert — {}", hindernis(zertifikate));
-        if (std::ranges::any_of(zertifikate, &ZertifikatEintrag::ablauf_warnung))
+        // Nothing removes a certificate, so one that has expired must not warn for ever.
+        if (std::ranges::any_of(zertifikate, [](const auto& z) { return z.ablauf_warnung && !abgelaufen(z); }))
           text += "  Mindestens ein Zertifikat läuft bald ab.";
         return Uebersicht{std::move(text), std::move(kanaele)};
       }));

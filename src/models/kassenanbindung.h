@@ -10,6 +10,7 @@
 #include "base/dates.h"
 #include "base/enums.h"
 #include "base/record.h"
+#include "base/text.h"
 
 // What the data exchange with the statutory insurers keeps. States are held as the texts that are stored.
 namespace models::kassenanbindung {
@@ -104,6 +105,14 @@ struct ZertifikatEintrag {
   std::optional<std::string> notiz;
   base::dates::DateTime erstellt_am;
   base::dates::DateTime aktualisiert_am;
+
+  // Whether the last day has passed, where one can be read.
+  bool abgelaufen(base::dates::Date heute) const {
+    const std::string typed(base::text::trim(gueltig_bis.value_or("")));
+    const auto tag = base::dates::parse_date(typed);
+    const auto letzter = tag ? tag : base::dates::parse_shown(typed);
+    return letzter && *letzter < heute;
+  }
 
   static constexpr auto fields() {
     using base::field;

@@ -101,7 +101,12 @@ TEST_F(GkvChannel, OverviewSaysWhySendingIsBlockedWithoutWaitingForAWriter) {
   take(store.zertifikat_einfuegen({.zustand = "anders"}));
   take(store.zertifikat_einfuegen({.zustand = "fertig_konfiguriert", .ablauf_warnung = true}));
   EXPECT_EQ(summary(), "Senden blockiert — Fertig eingerichtet  Mindestens ein Zertifikat läuft bald ab.");
-  take(store.zertifikat_einfuegen({.zustand = "fertig_konfiguriert"}));
+  for (const char* passed : {" 2026-01-31", "1.2.2026"}) {
+    take(store.zertifikat_einfuegen({.zustand = "fertig_konfiguriert", .gueltig_bis = passed}));
+    EXPECT_TRUE(summary().starts_with("Senden blockiert — Zertifikat abgelaufen")) << passed;
+    practice.run("UPDATE tbl_certificate SET zustand = 'abgelaufen', gueltig_bis = NULL WHERE id > 2");
+  }
+  take(store.zertifikat_einfuegen({.zustand = "fertig_konfiguriert", .gueltig_bis = "31.12.9999"}));
   practice.run("BEGIN IMMEDIATE");
   EXPECT_TRUE(summary().starts_with("Senden möglich · 1 Kanal/Kanäle in der Übersicht · 1 Annahmestellen registriert"));
 }

@@ -220,9 +220,12 @@ class ZertifikateTab : public FormTab {
   static Item card(const ZertifikatEintrag& zertifikat) {
     const auto zustand =
         base::enums::from_code<Zertifikatszustand>(zertifikat.zustand).value_or(Zertifikatszustand::unbekannt);
+    const std::string ablauf = zertifikat.abgelaufen(base::dates::today()) ? "abgelaufen"
+                               : zertifikat.ablauf_warnung                 ? "läuft ab"
+                                                                           : "";
     return row({entry(zertifikat.bezeichnung, fmt::format("{} · gültig bis {}", base::enums::row_of(zustand).label,
                                                           zertifikat.gueltig_bis.value_or("—"))),
-                zertifikat.ablauf_warnung ? &styled(text("läuft ab").one_line(), "budget-critical") : nullptr});
+                ablauf.empty() ? nullptr : &styled(text(ablauf).one_line(), "budget-critical")});
   }
 
   void eintragen() {
