@@ -216,7 +216,8 @@ TEST(OlderServiceStores, GainTheirNewerColumns) {
       ('Alt', 'SGB XI', 0), ('Beratung', 'Alle', 1);)");
   for (int opening = 0; opening < 2; ++opening) {
     std::string categories;
-    for (const auto& service : *CareServiceDb::open()->get_by_patient(1)) categories += service.billing_category + ";";
+    const auto services = CareServiceDb::open()->get_by_patient(1);
+    for (const auto& service : *services) categories += service.billing_category + ";";
     EXPECT_EQ(categories, "SGB V;SGB V;SGB XI;Privat;Privat;");
     EXPECT_EQ(ServiceCatalogDb::open()->get_all_service_types()->front().lk_code, std::nullopt);
   }
