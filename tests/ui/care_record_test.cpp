@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 #include "db/all_stores.h"
+#include "models/sis.h"
 #include "support/screen.h"
 
 namespace {
@@ -64,13 +65,17 @@ TEST_F(CareRecordPages, KeepContactsAndAbsencesWithTheirPatient) {
 TEST_F(CareRecordPages, CarryAnAssessmentIntoRecordAndDocumentation) {
   screen.open("sis");
   screen.click("Neuer Eintrag");
-  screen.choose("Haushalt", "N/A");
+  for (const auto& topic : models::sis::topics)
+    if (topic.form_place > 1) screen.choose(topic.form_label, topic.form_place == 10 ? "N/A" : "Selbstständig");
   screen.type("Pflegegrad / Bedarf", "PG 3");
   screen.type("Allgemeine Notizen:", "hört schlecht");
   screen.type("Datum (YYYY-MM-DD)", "5.3.2024");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Datum: Bitte geben Sie ein Datum wie"));
   screen.type("Datum (YYYY-MM-DD)", "2024-03-05");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Bitte wählen Sie noch eine Einschätzung für: Mobilität, Ernährung"));
+  for (const char* topic : {"Mobilität", "Ernährung"}) screen.choose(topic, "Abhängig");
   save_at_second_try("sis_records");
   EXPECT_TRUE(screen.shows("Patient ID: 2 - Datum: 2024-03-05"));
   screen.click("Bearbeiten");
@@ -176,17 +181,23 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   screen.click("Bearbeiten");
   screen.choose("Patient:", "(bitte wählen)");
   screen.type("Bericht:", "Arzt informiert");
+  const std::string alarm_time = value("SELECT report_date FROM care_reports");
   screen.click("Speichern");
-  EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s', patient_id, staff_id, category, report_text)) "
-                  "FROM care_reports"),
-            "2 System System-Alarm Arzt informiert");
+  EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s %s', patient_id, staff_id, category, report_text, "
+                  "report_date)) FROM care_reports"),
+            "2 System System-Alarm Arzt informiert " + alarm_time);
 
   screen.click("Neuer Eintrag");
   screen.type("Bericht:", "Ruhige Nacht");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Bitte wählen Sie zuerst einen Patienten aus."));
   screen.choose("Patient:", "Änne Adam (#1)");
+  screen.type("Datum (JJJJ-MM-TT):", "31.11.2026");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Datum: Bitte geben Sie ein Datum"));
+  screen.type("Datum (JJJJ-MM-TT):", "28.11.2026");
   save_at_second_try("care_reports");
+  EXPECT_EQ(value("SELECT report_date FROM care_reports WHERE patient_id = 1"), "2026-11-28");
   EXPECT_TRUE(screen.shows("[Allgemein] Patient: 1 · ") && screen.shows("Ruhige Nacht"));
 }
 

@@ -136,7 +136,7 @@ class CareReportForm : public FormWindow {
         {{"Patient:", patient_}, {"Datum (JJJJ-MM-TT):", date_}, {"Kategorie:", category_}, {"Bericht:", tall(text_)}});
     if (const auto listed = patient_.refill(); !listed) status_.failed(listed.error().text);
     patient_.select(base::numbers::parse<std::int64_t>(report_.patient_id));
-    date_.set(report_.report_date);
+    date_.set_text(report_.report_date);  // an alarm's has a time
     category_.select_stored(report_.category, report_.category);
     text_.set(report_.report_text);
   }
@@ -146,7 +146,7 @@ class CareReportForm : public FormWindow {
     CareReport report = report_;
     // The report of somebody who is not listed any more stays theirs.
     if (report.id == 0 || patient_.patient()) report.patient_id = fmt::to_string(take(patient_.value()));
-    report.report_date = date_.typed();
+    if (date_.typed() != report_.report_date) report.report_date = base::dates::format(take(date_.value()));
     report.category = take(category_.value());
     report.report_text = text_.typed();
     return with_store(&ReportDb::save, report, report_);
@@ -154,7 +154,7 @@ class CareReportForm : public FormWindow {
 
   const CareReport report_;  // as stored
   PatientDropDown patient_{{"(bitte wählen)", patient_drop_down::with_number}};
-  TextField date_{"JJJJ-MM-TT"};
+  DateField date_{"JJJJ-MM-TT", DateForm::either};
   Choice<std::string> category_{choices_of({categories.begin(), categories.end()})};
   NoteField text_{7};
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/text.h"
 #include "db/patient_db.h"
 #include "db/sis_db.h"
 #include "ui/kit/kit.h"
@@ -19,6 +20,12 @@ using models::sis::topics;
 namespace ui::sis_admin {
 namespace {
 
+constexpr auto in_form = [] {
+  auto ordered = topics;
+  std::ranges::sort(ordered, {}, &Topic::form_place);
+  return ordered;
+}();
+
 class AssessmentForm : public FormWindow {
  public:
   AssessmentForm(Gtk::Widget* owner, const SISRecord& listed)
@@ -28,8 +35,6 @@ class AssessmentForm : public FormWindow {
     const SISRecord& record = stored_;
     add({heading("Allgemeine Informationen")});
     add_row({{"Patient ID", patient_id_}, {"Datum", date_}});
-    auto in_form = topics;
-    std::ranges::sort(in_form, {}, &Topic::form_place);
     for (const Topic& topic : in_form) add_topic(topic, record.*topic.member);
     add({heading("Zusammenfassung & Notizen"), care_needs_level_});
     add_fields({{"Pflegeplanung:", care_plan_}, {"Allgemeine Notizen:", notes_}});
@@ -44,16 +49,17 @@ class AssessmentForm : public FormWindow {
 
  private:
   struct TopicFields {
-    Choice<SISCareLevel> level;
+    Choice<std::optional<SISCareLevel>> level;
     NoteField description{2};
   };
 
   void add_topic(const Topic& topic, const models::sis::SISDimension& assessed) {
     auto& [level, description] = topics_[topic.form_place];
-    Choices<SISCareLevel> levels;
+    Choices<std::optional<SISCareLevel>> levels;
+    if (stored_.id == 0) levels.emplace_back(std::nullopt, "(bitte wählen)");
     for (const auto& offered : base::enums::all<SISCareLevel>) levels.emplace_back(offered.value, offered.choice);
     level.offer(std::move(levels));
-    level.select(assessed.level);
+    if (stored_.id != 0) level.select(assessed.level);
     description.set(assessed.description);
     add({topic.form_heading ? &heading(topic.form_heading) : nullptr,
          column({row({wide(styled(caption(topic.form_label, level), "heading")), level}), description}, Gap::tight)});
@@ -70,10 +76,15 @@ class AssessmentForm : public FormWindow {
                      .recorded_at = now,
                      .created_at = now,
                      .updated_at = now};
-    for (const Topic& topic : topics) {
+    std::vector<std::string> without_level;
+    for (const Topic& topic : in_form) {
       const auto& [level, description] = topics_[topic.form_place];
-      record.*topic.member = {take(level.value()), description.typed()};
+      const auto chosen = take(level.value());
+      if (!chosen) without_level.push_back(topic.form_label);
+      record.*topic.member = {chosen.value_or(SISCareLevel::NotApplicable), description.typed()};
     }
+    if (!without_level.empty())
+      return fail("Bitte wählen Sie noch eine Einschätzung für: " + base::text::join(without_level, ", "));
     if (!take(with_store(&db::patient_db::PatientDb::get_by_id, record.patient_id)))
       return fail(fmt::format("Patient mit ID {} nicht gefunden", record.patient_id));
     return with_store(&SISDb::save, record, stored_);
