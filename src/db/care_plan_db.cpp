@@ -164,6 +164,7 @@ Result<std::vector<CarePlanReview>> CarePlanDb::get_reviews(std::int64_t patient
 }
 
 Result<std::int64_t> CarePlanDb::add_review(const CarePlanReview& review) {
+  if (review.review_date > today()) return base::fail("Das Datum der Überprüfung liegt in der Zukunft.");
   return attempt([&] {
     Transaction together(*connection_);
     execute(*connection_,
@@ -172,7 +173,8 @@ Result<std::int64_t> CarePlanDb::add_review(const CarePlanReview& review) {
     const std::int64_t id = connection_->getLastInsertRowid();
     execute(*connection_,
             "INSERT INTO care_plans (patient_id, period_start, last_review) VALUES (?1, ?2, ?3) "
-            "ON CONFLICT(patient_id) DO UPDATE SET last_review = ?3",
+            "ON CONFLICT(patient_id) DO UPDATE SET last_review = ?3 "
+            "WHERE last_review IS NULL OR last_review < ?3 OR last_review > ?2",
             review.patient_id, today(), review.review_date);
     together.commit();
     return id;

@@ -38,7 +38,8 @@ class CarePlanDb {
 
   // Newest first.
   Result<std::vector<CarePlanReview>> get_reviews(std::int64_t patient_id) const;
-  // Its day becomes the last review of the plan, also where a later one stood there. The id of the new review.
+  // Its day, which cannot be yet to come, becomes the last review of the plan unless a later one is. The new review's
+  // id.
   Result<std::int64_t> add_review(const CarePlanReview& review);
 
  private:

@@ -80,7 +80,7 @@ CarePlan CarePlan::default_for_patient(std::int64_t patient_id) {
 }
 
 bool CarePlan::review_overdue(Date today) const {
-  return !last_review || base::dates::days_between(*last_review, today) >= 366;
+  return !last_review || *last_review > today || base::dates::days_between(*last_review, today) >= 366;
 }
 
 bool CarePlanEntry::overdue(Date today) const {

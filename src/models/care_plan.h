@@ -67,7 +67,7 @@ struct CarePlan {
 
   bool operator==(const CarePlan&) const = default;
 
-  // Never reviewed, or 366 days ago or more.
+  // Never reviewed, or 366 days ago or more. A day that is yet to come was mistyped, and counts as none.
   bool review_overdue(base::dates::Date today) const;
 };
 

@@ -156,8 +156,11 @@ TEST_F(CareRecordStores, StoresAReviewWithThePlansDateOrNotAtAll) {
   CarePlanDb store = *CarePlanDb::open();
   EXPECT_FALSE(store.get_plan(1)->last_review);
   EXPECT_EQ(store.add_review({0, 2, 2024_y / 5 / 1, "Ute", "gut"}), 1) << "the review's id, not the new header's";
-  ASSERT_TRUE(store.save_plan({1, 2024_y / 1 / 1, 2024_y / 6 / 1, false, "alt"}));
-  ASSERT_TRUE(store.add_review({0, 1, 2024_y / 5 / 1}));
+  const base::dates::Date tomorrow = base::dates::days_after(base::dates::today(), 1);
+  ASSERT_TRUE(store.save_plan({1, 2024_y / 1 / 1, tomorrow, false, "alt"}));
+  ASSERT_TRUE(store.add_review({0, 1, 2024_y / 5 / 1})) << "takes the place of a date that was mistyped";
+  ASSERT_TRUE(store.add_review({0, 1, 2023_y / 5 / 1})) << "entered late";
+  EXPECT_EQ(store.add_review({0, 1, tomorrow}).error().text, "Das Datum der Überprüfung liegt in der Zukunft.");
   ASSERT_TRUE(store.describe_plan(*store.get_plan(1), "neu", true));
   const CarePlan plan = *store.get_plan(1);
   EXPECT_EQ(std::tie(plan.period_start, plan.last_review, plan.patient_involved, plan.situation),
@@ -165,7 +168,7 @@ TEST_F(CareRecordStores, StoresAReviewWithThePlansDateOrNotAtAll) {
 
   database.exec("CREATE TRIGGER full BEFORE UPDATE ON care_plans BEGIN SELECT RAISE(ABORT, 'voll'); END");
   EXPECT_FALSE(store.add_review({0, 1, 2024_y / 7 / 1}));
-  EXPECT_EQ(store.get_reviews(1)->size(), 1u);
+  EXPECT_EQ(store.get_reviews(1)->size(), 2u);
 }
 
 TEST_F(CareRecordStores, ClosesAGoalWithoutTouchingWhatElseItHolds) {

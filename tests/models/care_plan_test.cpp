@@ -12,7 +12,8 @@ TEST(CarePlan, IsDueAfter366Days) {
   EXPECT_TRUE(due(std::nullopt));
   EXPECT_TRUE(due(2024_y / 1 / 1));
   EXPECT_FALSE(due(2024_y / 1 / 2));
-  EXPECT_FALSE(due(2027_y / 1 / 1));
+  EXPECT_FALSE(due(2025_y / 1 / 1));
+  EXPECT_TRUE(due(2025_y / 1 / 2)) << "mistyped";
 }
 
 TEST(CarePlan, ReportsAnEmptyPlan) {
