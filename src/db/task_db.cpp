@@ -1,7 +1,8 @@
 #include "db/task_db.h"
 
 #include <algorithm>
-#include <unordered_set>
+#include <tuple>
+#include <unordered_map>
 
 namespace db::task_db {
 namespace {
@@ -36,11 +37,15 @@ Task row_to_task(const SQLite::Statement& row, base::dates::DateTime now) {
           .updated_at = base::dates::parse_datetime(text(9)).value_or(now)};
 }
 
-std::unordered_set<std::string> open_keys(SQLite::Database& connection) {
-  std::unordered_set<std::string> keys;
-  SQLite::Statement rows = query(connection, "SELECT source_key FROM tasks WHERE status = 'offen'");
-  while (rows.executeStep()) keys.insert(rows.getColumn(0).getString());
-  return keys;
+std::unordered_map<std::string, Task> open_by_key(const TaskDb& store) {
+  std::unordered_map<std::string, Task> open;
+  for (Task& task : take(store.get_open())) open.try_emplace(task.source_key, std::move(task));
+  return open;
+}
+
+// Whatever the due date: a wound falls due on the day of the first reminder, and is overdue from then on.
+bool say_the_same(const Task& one, const Task& other) {
+  return std::tie(one.title, one.description, one.priority) == std::tie(other.title, other.description, other.priority);
 }
 
 }  // namespace
@@ -61,21 +66,33 @@ Result<std::int64_t> TaskDb::insert(const Task& task) {
   });
 }
 
-Result<std::size_t> TaskDb::insert_unless_open(const std::vector<Task>& reminders) {
+Result<Reminders> TaskDb::remind(const std::vector<Task>& reminders) {
   return attempt([&] {
-    std::size_t stored = 0;
+    Reminders changes;
+    auto open = open_by_key(*this);
+    const auto stands = [&](const Task& task) {
+      const auto found = open.find(task.source_key);
+      return found != open.end() && say_the_same(found->second, task);
+    };
     // Most of the time nothing is new, and then nobody has to wait for the write lock.
-    auto keys = open_keys(*connection_);
-    if (std::ranges::all_of(reminders, [&](const Task& task) { return keys.contains(task.source_key); })) return stored;
+    if (std::ranges::all_of(reminders, stands)) return changes;
     Transaction together(*connection_);
-    keys = open_keys(*connection_);
-    for (const Task& task : reminders) {
-      if (!keys.insert(task.source_key).second) continue;
-      take(insert(task));
-      ++stored;
+    open = open_by_key(*this);
+    for (Task task : reminders) {
+      if (stands(task)) continue;
+      if (const auto found = open.find(task.source_key); found != open.end()) {
+        task.id = found->second.id;
+        execute_with(*connection_,
+                     update_by_id("tasks", {"title", "description", "due_date", "priority", "updated_at"}), task);
+        ++changes.renewed;
+      } else {
+        take(insert(task));
+        open.emplace(task.source_key, task);
+        ++changes.made;
+      }
     }
     together.commit();
-    return stored;
+    return changes;
   });
 }
 

@@ -14,14 +14,20 @@ namespace db::task_db {
 
 using models::task::Task;
 
+// What a run of the reminder rules changed.
+struct Reminders {
+  std::size_t made = 0;
+  std::size_t renewed = 0;
+};
+
 // The to-do list. A task that is done stays in the table, but nothing reads it again.
 class TaskDb {
  public:
   static Result<TaskDb> open(const std::filesystem::path& file = data_dir::db_path());
 
   Result<std::int64_t> insert(const Task& task);  // the new id
-  // Stores the reminders whose `source_key` no open task has, and says how many those were.
-  Result<std::size_t> insert_unless_open(const std::vector<Task>& reminders);
+  // Stores the reminders whose `source_key` no open task has, and brings the open ones up to date.
+  Result<Reminders> remind(const std::vector<Task>& reminders);
   // The number of changed rows.
   Result<int> complete(std::int64_t id);
   Result<int> remove(std::int64_t id);

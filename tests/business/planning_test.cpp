@@ -166,7 +166,7 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
   database.exec(R"(
     DROP TABLE IF EXISTS prescriptions; DROP TABLE IF EXISTS wound_records;
     DROP TABLE IF EXISTS budgets; DROP TABLE IF EXISTS patient_absences;)");
-  EXPECT_EQ(take(generate_reminder_tasks()), 0u);
+  EXPECT_EQ(take(generate_reminder_tasks()).made, 0u);
   database.exec(R"(
     CREATE TABLE prescriptions (id INTEGER PRIMARY KEY, patient_id, prescription_type, valid_until, status);
     INSERT INTO prescriptions VALUES (1, 1, 'HKP', '2020-06-14', 'active'), (2, 1, NULL, '2020-06-14', 'active'),
@@ -185,7 +185,7 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
     INSERT INTO patient_absences VALUES (1, 2, date('now', '+3 day')), (2, 2, date('now', '+5 day')),
       (3, 2, date('now', '-1 day')))");
   const auto now = *base::dates::parse_datetime("2020-06-15 12:00:00");
-  EXPECT_EQ(take(generate_reminder_tasks(now)), 7u);
+  EXPECT_EQ(take(generate_reminder_tasks(now)).made, 7u);
 
   Texts tasks;
   for (const Task& task : take(db::with_store(&db::task_db::TaskDb::get_open)))
@@ -206,9 +206,22 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
                  "absence:1|Abwesenheit endet am {0}|Otto Krause — Einsatzplanung für die Rückkehr prüfen|normal|{0}",
                  value("SELECT to_date FROM patient_absences"))}));
 
-  EXPECT_EQ(take(generate_reminder_tasks(now)), 0u);
+  const auto run_on = [](const char* time) {
+    const auto [made, renewed] = take(generate_reminder_tasks(*base::dates::parse_datetime(time)));
+    return fmt::format("{} made, {} renewed", made, renewed);
+  };
+  EXPECT_EQ(run_on("2020-06-15 12:00:00"), "0 made, 0 renewed");
   take(db::with_store(&db::task_db::TaskDb::complete, 1));
-  EXPECT_EQ(take(generate_reminder_tasks(now)), 1u);
+  EXPECT_EQ(run_on("2020-06-15 12:00:00"), "1 made, 0 renewed");
+
+  // What is open already tells how things are now. A wound stays due since the first day.
+  database.exec(R"(UPDATE budgets SET used_amount = 600 WHERE billing_category = 'SGB V' AND limit_amount > 0;
+    UPDATE prescriptions SET valid_until = '2020-06-20' WHERE id = 8)");
+  EXPECT_EQ(run_on("2020-06-16 12:00:00"), "1 made, 3 renewed");
+  EXPECT_EQ(value("SELECT group_concat(title || ' ' || ifnull(due_date, description), '|') FROM tasks "
+                  "WHERE source_key IN ('prescription:8', 'wound:3', 'budget:1:SGB V:2020-01-01')"),
+            "Verordnung läuft ab: Verband 2020-06-20|Wundkontrolle fällig: Ulcus an Knie 2020-06-15|"
+            "Budget SGB V: 120 % verbraucht 600.00 € von 500.00 € aufgebraucht (Zeitraum ab 2020-01-01)");
 }
 
 TEST(TaskOrder, IsByDateThenPriority) {

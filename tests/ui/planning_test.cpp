@@ -300,8 +300,12 @@ TEST_F(PlanningPages, TasksAreEnteredAndRemindersMade) {
   click("Aufgabe anlegen");
   EXPECT_EQ(value("SELECT count(*) FROM tasks"), "1");
   type("Fällig (JJJJ-MM-TT)", "2020-02-28");
+  Gtk::DropDown& patient = *all<Gtk::DropDown>().back();
+  patient.set_selected(1);
   click("Aufgabe anlegen");
   finish_work();
+  EXPECT_EQ(patient.get_selected(), 0u) << "the next task may be about somebody else";
+  EXPECT_NE(value("SELECT patient_id FROM tasks WHERE source = 'manuell'"), "NULL");
   EXPECT_TRUE(shows("2 offene Aufgabe(n):"));
   EXPECT_EQ(typed("Titel *"), "");
 

@@ -5,7 +5,6 @@
 
 #include <fmt/format.h>
 
-#include "db/task_db.h"
 #include "db/with_store.h"
 #include "models/budget.h"
 
@@ -131,10 +130,10 @@ class Run {
 
 }  // namespace
 
-base::Result<std::size_t> generate_reminder_tasks(DateTime now) {
+base::Result<db::task_db::Reminders> generate_reminder_tasks(DateTime now) {
   return db::attempt([&] {
     const auto suggestions = Run(*base::take(db::open_connection(data_dir::db_path())), now).suggestions();
-    return base::take(db::with_store(&db::task_db::TaskDb::insert_unless_open, suggestions));
+    return base::take(db::with_store(&db::task_db::TaskDb::remind, suggestions));
   });
 }
 

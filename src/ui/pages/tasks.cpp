@@ -112,6 +112,7 @@ class TasksPage : public Page {
     if (!saved(id)) return;
     title_.set("");
     due_.set(std::nullopt);
+    patient_.select(std::nullopt);
     just_made_ = *id;
     refresh_task_list();
   }
@@ -127,11 +128,10 @@ class TasksPage : public Page {
         on(&TasksPage::show_reminders, asked));
   }
 
-  void show_reminders(bool asked, const Result<std::size_t>& made) {
-    if (!made) return status_.failed("Die Erinnerungen konnten nicht geprüft werden: " + made.error().text);
-    if (*made == 0 && !asked) return;
-    status_.say(fmt::format("{} neue Erinnerung(en) erzeugt.", *made));
-    refresh_task_list();
+  void show_reminders(bool asked, const Result<db::task_db::Reminders>& reminders) {
+    if (!reminders) return status_.failed("Die Erinnerungen konnten nicht geprüft werden: " + reminders.error().text);
+    if (reminders->made > 0 || asked) status_.say(fmt::format("{} neue Erinnerung(en) erzeugt.", reminders->made));
+    if (reminders->made + reminders->renewed > 0 || asked) refresh_task_list();
   }
 
   Button check_{"Erinnerungen prüfen", on(&TasksPage::run_reminder_rules, true)};
