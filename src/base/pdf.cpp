@@ -99,6 +99,13 @@ void Document::text_within(Font font, double x, double right, double y, std::str
   canvas_->show_at(x, y);
 }
 
+void Document::text_cut(Font font, double x, double right, double y, std::string_view line, double least) {
+  const double room = right - x;
+  if (canvas_->lay_out(font, line) * least / font.points <= room) return text_within(font, x, right, y, line);
+  font.points = least;
+  text(font, x, y, wrap(font, room - canvas_->lay_out(font, "…"), one_line(line)).front() + "…");
+}
+
 void Document::rule(double left, double right, double y, Pen pen) {
   cairo_t* cairo = canvas_->cairo;
   cairo_save(cairo);

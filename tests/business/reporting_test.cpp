@@ -110,6 +110,17 @@ TEST_F(Reports, FillOnePageWith42Rows) {
   }
 }
 
+TEST_F(Reports, CutWhatWouldBeTooSmallToRead) {
+  ReportData report = table_with(1);
+  report.rows = {{std::string(70, 'a'), std::string(90, 'b')}};
+  ASSERT_TRUE(ReportEngine::export_to_file(report, ReportFormat::Pdf, practice.path() / "b.pdf"));
+  const std::string text = support::pdf_text(practice.path() / "b.pdf");
+  EXPECT_NE(text.find(std::string(70, 'a')), text.npos) << text;
+  EXPECT_NE(text.find(std::string(60, 'b')), text.npos) << text;
+  EXPECT_EQ(text.find(std::string(80, 'b')), text.npos) << text;
+  EXPECT_NE(text.find("b…"), text.npos) << text;
+}
+
 TEST(ReportPreview, SaysHowManyRowsItLeavesOut) {
   EXPECT_EQ(preview_text(table_with(3), 1),
             "Budgetübersicht\nSaldo: 1.00 €\nMärz\n\nNr; │ Name\n\nZeile1 │ \"Ute\"\n"

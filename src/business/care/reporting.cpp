@@ -161,7 +161,7 @@ Result<std::string> pdf_of(const ReportData& report) {
   const auto draw_row = [&](base::pdf::Font font, double y, const std::vector<std::string>& cells) {
     const double width = (right - left) / static_cast<double>(report.headers.size());
     for (double x = left; const std::string& cell : cells) {
-      page.text_within(font, x, x + width - 1, y, cell);
+      page.text_cut(font, x, x + width - 1, y, cell, 6);
       x += width;
     }
   };
