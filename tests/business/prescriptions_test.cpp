@@ -25,6 +25,7 @@ TEST(Ocr, PicksTheFieldsOutOfAText) {
       {"äE11.9,\nVerordnungsnummer: 1234 5678", "-", "E11.9", "12345678"},
       {" Rezept-Nr.: 123 \nI10", "-", "-", "Rezept-Nr.: 123"},
       {"VN 0042\nI10\n", "-", "I10", "0042"},
+      {"Versicherten-Nr. A123456782\nI10.90", "-", "I10.90", "-"},
       {"", "-", "-", "-"}};
   for (const auto& [text, doctor, icd10, number] : cases) {
     const auto fields = PrescriptionOCRFields::from_text(text);

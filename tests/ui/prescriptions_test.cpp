@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/files.h"
 #include "base/pdf.h"
 #include "db/prescription_db.h"
 #include "support/patients.h"
@@ -119,13 +120,22 @@ TEST_F(PrescriptionsPage, APictureBecomesAPrescription) {
   paper.text(base::pdf::sans(16), 20, 265, "Diagnose: M54.5 Kreuzschmerz");
   paper.text(base::pdf::sans(16), 20, 250, "Verordnungsnummer: 4711 0815");
   take(paper.save(folder.path() / "paper.pdf"));
-  ASSERT_EQ(
-      support::shell("cd " + folder.path().string() + " && pdftoppm -png -H 400 -singlefile paper.pdf ./-scan").code,
-      0);
+  ASSERT_EQ(support::shell("cd " + folder.path().string() + " && pdftoppm -png -H 400 -singlefile paper.pdf scan").code,
+            0);
+  // As a phone that is held upright stores it: lying, and with a note about how it is to be turned.
+  const std::string picture = folder.path() / "-scan.jpg";
+  Gdk::Pixbuf::create_from_file(folder.path() / "scan.png")
+      ->rotate_simple(Gdk::Pixbuf::Rotation::COUNTERCLOCKWISE)
+      ->save(picture, "jpeg");
+  std::string bytes = take(base::files::read(picture));
+  constexpr char turned[] =
+      "\xff\xe1\0\x22"
+      "Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0\x06\0\0\0\0\0";
+  take(base::files::write(picture, bytes.insert(2, turned, sizeof turned)));
 
   open("prescriptions");
   click("Rezept scannen");
-  choose_file(folder.path() / "-scan.png");
+  choose_file(picture);
   ASSERT_TRUE(until([] { return shows("Erkannte Felder"); }, std::chrono::seconds(90)));
   EXPECT_TRUE(shows("Arzt: Dr. med. Sommer & Partner"));
   type("Erkannter Text (zur Korrektur):", "berichtigt");

@@ -68,9 +68,11 @@ std::optional<std::string> PrescriptionOCRFields::extract_doctor_name(std::strin
 }
 
 std::optional<std::string> PrescriptionOCRFields::extract_icd10(std::string_view text) {
-  // A code is plain ASCII, so its bytes are its characters.
+  // A code is plain ASCII, so its bytes are its characters. A letter before more digits begins another number, such as
+  // the patient's with the insurer.
   for (std::size_t at = 0; at + 3 < text.size(); ++at) {
-    if (!g_ascii_isupper(text[at]) || !is_digit(text[at + 1]) || !is_digit(text[at + 2])) continue;
+    if (!g_ascii_isupper(text[at]) || !is_digit(text[at + 1]) || !is_digit(text[at + 2]) || is_digit(text[at + 3]))
+      continue;
     const std::string_view code = text.substr(at, 7);
     return std::string(code.begin(),
                        std::ranges::find_if(code, [](char c) { return !g_ascii_isalnum(c) && c != '.'; }));

@@ -1,6 +1,6 @@
 #include "ui/kit/photo.h"
 
-#include <filesystem>
+#include <unistd.h>
 
 #include "ui/kit/background.h"
 #include "ui/look/icons.h"
@@ -43,6 +43,25 @@ void Photo::show_read(const std::string& file, const Picture& picture) {
     set(Gdk::Texture::create_for_pixbuf(*picture));
   else
     with_tooltip(*this, "Foto nicht lesbar: " + picture.error().text);
+}
+
+base::Result<std::optional<std::filesystem::path>> upright_copy(const std::filesystem::path& picture) {
+  Glib::RefPtr<Gdk::Pixbuf> whole;
+  try {
+    whole = Gdk::Pixbuf::create_from_file(picture.string());
+  } catch (const Glib::Error&) {
+    return std::nullopt;  // the other program may know more kinds of files, and says what is wrong with this one
+  }
+  if (const auto turned = whole->get_option("orientation"); turned.empty() || turned == "1") return std::nullopt;
+  std::string copy;
+  try {
+    close(Glib::file_open_tmp(copy));
+    whole->apply_embedded_orientation()->save(copy, "png", {"compression"}, {"1"});
+    return copy;
+  } catch (const Glib::Error& error) {
+    unlink(copy.c_str());
+    return base::fail(error.what());
+  }
 }
 
 }  // namespace ui::kit

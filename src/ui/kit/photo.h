@@ -1,5 +1,7 @@
 #pragma once
 
+#include <filesystem>
+#include <optional>
 #include <string>
 
 #include <gtkmm.h>
@@ -20,5 +22,9 @@ class Photo : public Gtk::Image {
 
   std::string file_;
 };
+
+// For programs that do not see how a photograph says that it is turned: an upright copy of it, in full size, which the
+// caller removes. Nothing for any other file, which is good as it is.
+base::Result<std::optional<std::filesystem::path>> upright_copy(const std::filesystem::path& picture);
 
 }  // namespace ui::kit

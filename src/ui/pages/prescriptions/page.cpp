@@ -4,6 +4,7 @@
 #include "db/prescription_db.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
+#include "ui/kit/photo.h"
 #include "ui/pages/prescriptions/dialogs.h"
 
 using namespace ui::kit;
@@ -166,7 +167,13 @@ class PrescriptionsPage : public Page {
   void scan(const std::filesystem::path& picture) {
     background::run(
         *this, {{scan_}, &status_, "Das Rezept wird gelesen …"},
-        [picture](const base::Progress& progress) { return business::ocr::scan_prescription(picture, progress.stop); },
+        [picture](const base::Progress& progress) {
+          const auto copy = take(upright_copy(picture));
+          const auto result = business::ocr::scan_prescription(copy.value_or(picture), progress.stop);
+          std::error_code gone;
+          if (copy) std::filesystem::remove(*copy, gone);
+          return result;
+        },
         on(&PrescriptionsPage::show_scan));
   }
 
