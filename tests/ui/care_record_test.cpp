@@ -22,6 +22,7 @@ struct CareRecordPages : testing::Test {
   void save_at_second_try(const std::string& table, const std::string& button = "Speichern") {
     database.exec("CREATE TRIGGER full BEFORE INSERT ON " + table + " BEGIN SELECT RAISE(ABORT, 'Platte voll'); END");
     screen.click(button);
+    screen.finish_work();
     EXPECT_TRUE(screen.shows("Platte voll")) << table;
     database.exec("DROP TRIGGER full");
     screen.click(button);
@@ -136,8 +137,12 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
     EXPECT_TRUE(screen.shows("Länge: Bitte geben Sie ein Maß ein")) << wrong;
   }
   screen.type("Länge (cm)", "2.4");
+  ASSERT_TRUE(base::files::write(screen.folder.path() / "IMG_0001.JPG", "Bild"));
+  screen.click("Foto auswählen...");
+  screen.choose_file(screen.folder.path() / "IMG_0001.JPG");
   save_at_second_try("wound_records");
   EXPECT_TRUE(screen.shows("Größe: 2.5x2.4cm | Tiefe: 1.0cm | Fläche: 6.0 cm²  |  Volumen (geschätzt): 3.1 cm³"));
+  EXPECT_TRUE(value("SELECT photo_path FROM wound_records").starts_with("wound_photos/"));
 
   database.exec("UPDATE wound_records SET photo_type = 'Röntgen', photo_capture_date = '2026-06-29 14:30:00'");
   screen.click("↻");
@@ -145,6 +150,7 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
     screen.click("Details");
     screen.type(field, field);
     screen.click("Speichern");
+    screen.finish_work();
   }
   EXPECT_EQ(value("SELECT printf('%d %s %s %s %s %.2f', patient_id, wound_location, treatment, photo_type, "
                   "photo_capture_date, length_cm) FROM wound_records"),
@@ -153,6 +159,7 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
   screen.click("Details");
   database.exec("DELETE FROM wound_records");
   screen.click("Speichern");
+  screen.finish_work();
   EXPECT_TRUE(screen.shows("inzwischen gelöscht"));
 }
 

@@ -59,11 +59,11 @@ class Run {
 
   void wounds_stale() {
     suggest(
-        "wound_records", R"(SELECT w.id, w.patient_id, w.wound_type, w.wound_location, w.updated_at,
+        "wound_records", R"(SELECT w.id, w.patient_id, w.wound_type, w.wound_location, w.recorded_at,
         pt.first_name || ' ' || pt.last_name
-        FROM (SELECT id, patient_id, wound_type, wound_location, updated_at,
-              max(updated_at) OVER (PARTITION BY patient_id, wound_type, wound_location) AS newest FROM wound_records) w
-        JOIN patients pt ON pt.id = w.patient_id WHERE w.updated_at = w.newest AND w.newest < ?1)",
+        FROM (SELECT id, patient_id, wound_type, wound_location, recorded_at,
+              max(recorded_at) OVER (PARTITION BY patient_id, wound_type, wound_location) AS newest FROM wound_records) w
+        JOIN patients pt ON pt.id = w.patient_id WHERE w.recorded_at = w.newest AND w.newest < ?1)",
         [&](Row row) -> Task {
           const std::string documented = row.text(4);
           return {.patient_id = row.id(1),

@@ -4,6 +4,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "business/care/wounds.h"
 #include "db/wound_db.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/photo.h"
@@ -98,8 +99,9 @@ class WoundForm : public FormWindow {
 
   void choose_photo() { choose_file(this, {FileRequest::Kind::open, "Foto auswählen"}, on(&WoundForm::take_photo)); }
   void take_photo(const std::filesystem::path& file) {
+    chosen_ = file;
     photo_path_.set(base::text::valid(file.string()));
-    photo_.show_file(photo_path_.typed());
+    photo_.show_file(file);
   }
 
   Result<> store() override {
@@ -112,12 +114,17 @@ class WoundForm : public FormWindow {
     wound.depth_cm = take(depth_.value());
     wound.compute_area_and_volume();
     if (!std::isfinite(wound.estimated_volume_cm3)) return fail("Breite, Länge und Tiefe sind zu groß.");
-    wound.recorded_at = wound.created_at = wound.updated_at = base::dates::now();
-    return with_store(&WoundDb::save, wound, wound_);
+    // A camera's picture may lie on a slow card.
+    const bool is_chosen = photo_path_.typed() == base::text::valid(chosen_.string());
+    store_beside([wound, read = wound_, photo = is_chosen ? chosen_ : std::filesystem::path()] {
+      return business::wounds::save(wound, read, photo);
+    });
+    return {};
   }
 
   WoundRecord wound_;
-  Photo photo_{200, wound_.photo_path};
+  std::filesystem::path chosen_;
+  Photo photo_{200, business::wounds::photo_of(wound_)};
   TextField photo_path_{"Pfad zum Foto"}, type_, location_, exudate_, tissue_, overlay_{R"({"x": 0.5, "y": 0.3, ...})"};
   MomentField captured_{"z.B. 2026-06-29 14:30"};
   Choice<std::string> photo_type_{choices_of({photo_types.begin(), photo_types.end()})};
@@ -152,7 +159,7 @@ class WoundPage : public Page {
         "{}",
         wound.wound_location, wound.width_cm, wound.length_cm, wound.depth_cm, wound.area_cm2,
         wound.estimated_volume_cm3, wound.healing_progress);
-    return row({make<Photo>(48, wound.photo_path),
+    return row({make<Photo>(48, business::wounds::photo_of(wound)),
                 wide(column({text(bold("Datum: " + recorded)), text(measured)}, Gap::tight)),
                 button("Details", on(&WoundPage::edit, wound)),
                 button("Löschen", on(&WoundPage::ask_to_remove, wound.id, recorded))});
@@ -162,12 +169,12 @@ class WoundPage : public Page {
     if (const auto patient = patient_.patient()) edit({.patient_id = *patient});
   }
   void edit(const WoundRecord& wound) {
-    windows::open<WoundForm>(this, wound).signal_stored().connect(on(&WoundPage::show_newest));
+    windows::open<WoundForm>(this, wound).signal_stored().connect(on(&WoundPage::show_stored, wound.id));
   }
-  // What was just stored carries the time of now.
-  void show_newest() {
+  // What was just measured leads the list; another entry is corrected where it stands.
+  void show_stored(std::int64_t id) {
     refill();
-    wounds_.scroll_to_top();
+    if (id == 0 || (!wounds_.records().empty() && wounds_.records().front().id == id)) wounds_.scroll_to_top();
   }
 
   void ask_to_remove(std::int64_t id, const std::string& recorded) {

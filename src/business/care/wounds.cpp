@@ -1,0 +1,71 @@
+#include "business/care/wounds.h"
+
+#include "base/files.h"
+#include "base/text.h"
+#include "data_dir.h"
+#include "db/with_store.h"
+#include "db/wound_db.h"
+
+namespace fs = std::filesystem;
+namespace files = base::files;
+using base::Result;
+
+namespace business::wounds {
+namespace {
+
+const fs::path folder = "wound_photos";  // in the data folder, whose place differs from computer to computer
+
+Result<> copy_into(const fs::path& photo, const fs::path& draft) {
+  Result<> written;
+  const auto read = files::read_in_pieces(photo, [&](std::string_view piece) {
+    if (written) written = files::append(draft, piece);
+  });
+  return read ? written : read;
+}
+
+// The path of the copy from the data folder.
+Result<fs::path> keep(const fs::path& photo) {
+  const fs::path copies = data_dir::folder() / folder;
+  const std::string ending = files::name_from(base::text::valid(photo.extension().string()));
+  const auto kept = files::make_folder(copies).and_then([&] {
+    return files::write_stamped(
+        copies / "", ending, [&](const fs::path& draft) { return copy_into(photo, draft); }, files::Access::secret);
+  });
+  if (!kept) return base::fail("Nicht gespeichert: Das Foto ließ sich nicht kopieren. " + kept.error().text);
+  return folder / kept->filename();
+}
+
+// One that cannot be looked at may well be there.
+bool may_be_file(const fs::path& path) {
+  std::error_code unreadable;
+  const auto type = fs::status(path, unreadable).type();
+  return type == fs::file_type::regular || type == fs::file_type::none;
+}
+
+}  // namespace
+
+Result<> save(WoundRecord entry, const WoundRecord& read, const fs::path& chosen) {
+  const auto measures = [](const WoundRecord& wound) {
+    return std::tuple(wound.width_cm, wound.length_cm, wound.depth_cm);
+  };
+  entry.created_at = entry.updated_at = base::dates::now();
+  entry.recorded_at = entry.id != 0 && measures(entry) == measures(read) ? read.recorded_at : entry.updated_at;
+
+  fs::path photo = chosen;
+  if (photo.empty() && entry.photo_path != read.photo_path && may_be_file(photo_of(entry))) photo = photo_of(entry);
+  if (!photo.empty()) {
+    const auto kept = keep(photo);
+    if (!kept) return tl::unexpected(kept.error());
+    entry.photo_path = kept->string();
+  }
+  const auto saved = db::with_store(&db::wound_db::WoundDb::save, entry, read);
+  std::error_code ignored;
+  if (!saved && !photo.empty()) fs::remove(photo_of(entry), ignored);
+  return saved;
+}
+
+fs::path photo_of(const WoundRecord& entry) {
+  return entry.photo_path.empty() ? fs::path() : data_dir::folder() / entry.photo_path;
+}
+
+}  // namespace business::wounds

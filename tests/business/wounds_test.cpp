@@ -1,0 +1,80 @@
+#include "business/care/wounds.h"
+
+#include <gtest/gtest.h>
+
+#include "base/files.h"
+#include "db/with_store.h"
+#include "db/wound_db.h"
+#include "support/invoices.h"
+
+using db::wound_db::WoundDb;
+using models::wound::WoundRecord;
+namespace fs = std::filesystem;
+
+namespace {
+
+struct Wounds : testing::Test {
+  // Saves an edit of the newest entry.
+  base::Result<> edit(const std::function<void(WoundRecord&)>& change, const fs::path& chosen = {}) {
+    const WoundRecord read = newest();
+    WoundRecord entry = read;
+    change(entry);
+    return business::wounds::save(entry, read, chosen);
+  }
+  WoundRecord newest() { return base::take(db::with_store(&WoundDb::get_all)).at(0); }
+  std::string photo() { return base::files::read(business::wounds::photo_of(newest())).value_or("none"); }
+  std::ptrdiff_t copies() {
+    return std::distance(fs::directory_iterator(folder / "wound_photos"), fs::directory_iterator());
+  }
+
+  support::Practice practice;
+  const std::int64_t patient = practice.add(support::patient("Müller"));
+  const fs::path folder = data_dir::folder(), camera = folder / "IMG_0001.JPG";
+};
+
+TEST_F(Wounds, KeepTheirPhotoWhenTheCameraNumbersAnew) {
+  for (const char* picture : {"Müller", "Schäfer"}) {
+    ASSERT_TRUE(base::files::write(camera, picture));
+    ASSERT_TRUE(business::wounds::save({.patient_id = patient, .photo_path = camera}, {}));
+    EXPECT_EQ(photo(), picture);
+    EXPECT_TRUE(newest().photo_path.starts_with("wound_photos/") && newest().photo_path.ends_with(".JPG"));
+  }
+  EXPECT_EQ(copies(), 2);
+  const std::string kept = newest().photo_path;
+  ASSERT_TRUE(edit([](WoundRecord& entry) { entry.treatment = "Schaumverband"; }));
+  EXPECT_EQ(newest().photo_path, kept);
+
+  // The same name, but chosen again: another picture by now, and one that the name's letters cannot say.
+  const fs::path latin = folder / "M\xfcller.jpg";
+  ASSERT_TRUE(base::files::write(latin, "neu"));
+  ASSERT_TRUE(edit([](WoundRecord&) {}, latin));
+  EXPECT_EQ(photo(), "neu");
+  EXPECT_EQ(copies(), 3);
+}
+
+TEST_F(Wounds, StoreNothingWhereThePhotoCannotBeKept) {
+  ASSERT_TRUE(business::wounds::save({.patient_id = patient, .photo_path = "/media/sd/weg.jpg"}, {}));
+  EXPECT_EQ(newest().photo_path, "/media/sd/weg.jpg") << "as typed";
+  const auto refused = edit([](WoundRecord& entry) { entry.treatment = "neu"; }, folder / "weg.jpg");
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().text.starts_with("Nicht gespeichert: Das Foto ließ sich nicht kopieren. "));
+  EXPECT_EQ(newest().treatment, "");
+
+  ASSERT_TRUE(base::files::write(camera, "Bild"));
+  practice.run("CREATE TRIGGER full BEFORE UPDATE ON wound_records BEGIN SELECT RAISE(ABORT, 'voll'); END");
+  EXPECT_FALSE(edit([&](WoundRecord& entry) { entry.photo_path = camera; }));
+  EXPECT_EQ(copies(), 0) << "a copy that no entry names";
+}
+
+TEST_F(Wounds, TakeTodaysDateOnlyWithOtherMeasures) {
+  ASSERT_TRUE(business::wounds::save({.patient_id = patient, .width_cm = 2.1f}, {}));
+  practice.run("UPDATE wound_records SET recorded_at = '2024-05-01 08:30:00', updated_at = recorded_at");
+  const auto old = newest().recorded_at;
+  ASSERT_TRUE(edit([](WoundRecord& entry) { entry.wound_location = "Ferse"; }));
+  EXPECT_EQ(newest().recorded_at, old);
+  EXPECT_GT(newest().updated_at, old);
+  ASSERT_TRUE(edit([](WoundRecord& entry) { entry.depth_cm = 1; }));
+  EXPECT_GT(newest().recorded_at, old);
+}
+
+}  // namespace
