@@ -34,17 +34,21 @@ TEST(VitalSigns, AreSummedUpAsFarAsTheyWereMeasured) {
   EXPECT_EQ(VitalSignsEngine::format_summary({0, 1, 120, 80, 72, 37, 95, 97, 70.5, 0, "wohl", time}),
             "12.12.2026 18:30 – RR 120/80 mmHg | HF 72 bpm | Temp 37.0 °C | BZ 95.0 mg/dL | SpO₂ 97% | "
             "Gewicht 70.5 kg | Schmerz 0/10");
-  EXPECT_EQ(VitalSignsEngine::format_values({.blood_pressure_systolic = 120}), "(keine Werte erfasst)");
+  EXPECT_EQ(VitalSignsEngine::format_values({.blood_pressure_systolic = 190}), "RR 190/– mmHg");
+  EXPECT_EQ(VitalSignsEngine::format_values({.blood_pressure_diastolic = 95}), "RR –/95 mmHg");
+  EXPECT_EQ(VitalSignsEngine::format_values({}), "(keine Werte erfasst)");
 }
 
-TEST(VitalSigns, ImproveWhenThePressureFallsIntoItsRange) {
+TEST(VitalSigns, ImproveWhenThePressureComesNearerToItsRange) {
   const std::pair<std::vector<std::optional<int>>, Trend> latest_first[] = {
       {{}, {}},
-      {{130, 160}, {.stable = 2}},
-      {{150, 130, 135}, {.stable = 1, .worsened = 1}},
-      {{139, 160, 154}, {.improved = 1, .worsened = 1}},
-      {{91, {}, 140, 160}, {.improved = 1, .worsened = 1}},
-      {{90, 120, 120, 120, 200}, {.stable = 2, .worsened = 1}}};
+      {{190}, {}},
+      {{190, 120}, {.worsened = 1}},
+      {{140, 150, 175, 200}, {.improved = 3}},
+      {{139, 91, 96, 90}, {.stable = 2, .improved = 1}},
+      {{150, 80, 145}, {.worsened = 2}},
+      {{70, {}, 85, 75}, {.improved = 1, .worsened = 1}},
+      {{145, 140, 120, 120, 200}, {.stable = 2, .worsened = 1}}};
   for (const auto& [values, trend] : latest_first) {
     std::vector<VitalSignReading> history;
     for (const auto value : values) history.push_back({.blood_pressure_systolic = value});
@@ -55,7 +59,10 @@ TEST(VitalSigns, ImproveWhenThePressureFallsIntoItsRange) {
 TEST(VitalSigns, LeaveTheirAlertsAsACareReport) {
   const support::DataFolder folder;
   ASSERT_TRUE(db::open_all_stores());
-  EXPECT_EQ(VitalSignsEngine::record_reading({.patient_id = 1}).error().text,
+  for (const int diastolic : {80, 120})
+    EXPECT_EQ(VitalSignsEngine::record_reading({0, 1, 80, diastolic}).error().text,
+              fmt::format("Der diastolische Blutdruck ({}) muss unter dem systolischen (80) liegen.", diastolic));
+  EXPECT_EQ(VitalSignsEngine::record_reading({0, 1, 80, 79}).error().text,
             "Fehler beim Speichern: FOREIGN KEY constraint failed");
   EXPECT_TRUE(VitalSignsEngine::log_system_alarm(1, {}));
   EXPECT_TRUE(VitalSignsEngine::log_system_alarm(1, {"Fieber", "Schmerzen"}));

@@ -171,12 +171,12 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   EXPECT_TRUE(screen.shows("Messung gespeichert. Auffälligkeiten:\nFieber: 38.5 °C"));
   EXPECT_TRUE(dynamic_cast<Gtk::Editable*>(screen.windows().front()->get_focus())) << "a second Enter stores nothing";
   screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("Alle Werte im Normalbereich."));
+  EXPECT_TRUE(screen.shows("Messung gespeichert. Kein Alarmwert erreicht."));
   EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s', quote(heart_rate), quote(temperature), pain_level, "
                   "recorded_by)) FROM vital_signs"),
             "NULL 38.5 0 Ute,NULL NULL 0 Ute");
   screen.choose("Patient:", "-- Bitte wählen --");
-  EXPECT_FALSE(screen.shows("Normalbereich") || screen.shows("Fieber"));
+  EXPECT_FALSE(screen.shows("Alarmwert") || screen.shows("Fieber"));
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Bitte wählen Sie einen Patienten."));
 

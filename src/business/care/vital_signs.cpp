@@ -16,6 +16,10 @@ using db::vital_signs_db::VitalSignsDb;
 namespace business::vital_signs {
 
 Result<VitalSignReading> VitalSignsEngine::record_reading(VitalSignReading reading) {
+  const auto systolic = reading.blood_pressure_systolic, diastolic = reading.blood_pressure_diastolic;
+  if (systolic && diastolic && *diastolic >= *systolic)
+    return fail(
+        fmt::format("Der diastolische Blutdruck ({}) muss unter dem systolischen ({}) liegen.", *diastolic, *systolic));
   auto store = VitalSignsDb::open();
   if (!store) return fail("Datenbankfehler: " + store.error().text);
   reading.measured_at = reading.created_at = base::dates::now();
@@ -47,16 +51,17 @@ Trend VitalSignsEngine::trend_systolic(const std::vector<VitalSignReading>& hist
   std::vector<std::int64_t> values;
   for (std::size_t place = 0; place < std::min(readings, history.size()); ++place)
     if (const auto systolic = history[place].blood_pressure_systolic) values.push_back(*systolic);
-  if (values.size() < 3) return {.stable = values.size()};
 
+  // How far a value lies below its range (negative) or above it.
+  const auto beyond = [](std::int64_t value) { return value - std::clamp<std::int64_t>(value, 91, 139); };
   Trend trend;
   for (std::size_t place = 1; place < values.size(); ++place) {
-    const std::int64_t later = values[place - 1], earlier = values[place];
-    if (std::abs(later - earlier) <= 5)
+    const std::int64_t later = beyond(values[place - 1]), earlier = beyond(values[place]);
+    if (std::abs(values[place - 1] - values[place]) <= 5 || (later == 0 && earlier == 0))
       ++trend.stable;
-    else if (later < earlier && later >= 91 && later <= 139)
+    else if (later * earlier >= 0 && std::abs(later) < std::abs(earlier))
       ++trend.improved;
-    else
+    else  // farther from its range, or beyond its other end
       ++trend.worsened;
   }
   return trend;
@@ -64,10 +69,13 @@ Trend VitalSignsEngine::trend_systolic(const std::vector<VitalSignReading>& hist
 
 std::string VitalSignsEngine::format_values(const VitalSignReading& reading) {
   std::vector<std::string> parts;
-  const auto add = [&](const char* form, const auto&... values) {
-    if ((values && ...)) parts.push_back(fmt::format(fmt::runtime(form), *values...));
+  const auto add = [&](const char* form, const auto& value) {
+    if (value) parts.push_back(fmt::format(fmt::runtime(form), *value));
   };
-  add("RR {}/{} mmHg", reading.blood_pressure_systolic, reading.blood_pressure_diastolic);
+  const auto pressure = [](std::optional<std::int32_t> value) { return value ? std::to_string(*value) : "–"; };
+  if (reading.blood_pressure_systolic || reading.blood_pressure_diastolic)
+    parts.push_back(fmt::format("RR {}/{} mmHg", pressure(reading.blood_pressure_systolic),
+                                pressure(reading.blood_pressure_diastolic)));
   add("HF {} bpm", reading.heart_rate);
   add("Temp {:.1f} °C", reading.temperature);
   add("BZ {:.1f} mg/dL", reading.blood_sugar);

@@ -31,7 +31,7 @@ Text trend_line(const std::vector<VitalSignReading>& history) {
   return rich(
       "<span foreground='#00D8FF'>RR-Trend (letzte {} Messungen): <span foreground='green'>{} ✓ stabil</span> | "
       "<span foreground='blue'>{} ↑ verbessert</span> | <span foreground='#ff6b6b'>{} ↓ verschlechtert</span></span>",
-      std::max<std::size_t>(1, stable + improved + worsened), stable, improved, worsened);
+      1 + stable + improved + worsened, stable, improved, worsened);
 }
 
 std::string listed_name(const db::patient_db::PatientName& patient) {
@@ -125,11 +125,13 @@ class VitalSignsPage : public Page {
     const auto typed = attempt([this] { return entered(); });
     if (!typed) return status_.failed(typed.error().text);
     const auto reading = VitalSignsEngine::record_reading(*typed);
-    if (!status_.report(reading, "Messung gespeichert. Alle Werte im Normalbereich.")) return;
+    if (!status_.report(reading)) return;
+    // The limits of the alarms are wider than the norm, so this is no all-clear.
+    status_.say("Messung gespeichert. Kein Alarmwert erreicht.");
     if (const auto alerts = reading->abnormal_alerts(); !alerts.empty()) raise_alarm(reading->patient_id, alerts);
     for (SpinField* field : fields()) field->set(0);
     notes_.set("");
-    // Left on the button, a second key press would store an empty reading, and its all-clear would replace the alarm.
+    // Left on the button, a second key press would store an empty reading, and its message would replace the alarm.
     systolic_.grab_focus();
     show_history();
     history_.scroll_to_top();
