@@ -72,9 +72,10 @@ Result<std::vector<CareReport>> ReportDb::get_all() const {
 
 Result<std::vector<CareReport>> ReportDb::get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const {
   return attempt([&] {
-    return read_all<CareReport>(query(
-        *connection_, "SELECT * FROM care_reports WHERE patient_id = ?1 ORDER BY report_date DESC, id DESC LIMIT ?2",
-        std::to_string(patient_id), limit));
+    return read_all<CareReport>(query(*connection_,
+                                      "SELECT * FROM care_reports WHERE patient_id = ?1 AND category <> ?2 ORDER BY "
+                                      "report_date DESC, id DESC LIMIT ?3",
+                                      std::to_string(patient_id), models::report::alarm_category, limit));
   });
 }
 

@@ -23,6 +23,7 @@ class ReportDb {
   Result<> remove(std::int32_t id);
   Result<std::optional<CareReport>> get_by_id(std::int64_t id) const;
   Result<std::vector<CareReport>> get_all() const;
+  // What people wrote: a day of alarms would hide it.
   Result<std::vector<CareReport>> get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const;
 
   // The id of the new row.

@@ -236,10 +236,12 @@ TEST_F(CareRecordStores, ListsReportsNewestFirst) {
   ReportDb store = *ReportDb::open();
   const CareReport alarm{1, "1", "System", "2025-03-01 23:59:59", "Fieber", "System-Alarm"};
   const CareReport note{2, "12", "", "2025-03-02", "Ruhig"};
-  for (const char* patient : {"3", "4"}) ASSERT_TRUE(store.save({.patient_id = patient}));
+  for (const char* patient : {"3", "4", "1"}) ASSERT_TRUE(store.save({.patient_id = patient}));
   for (const CareReport& report : {alarm, note}) ASSERT_TRUE(store.save(report, **store.get_by_id(report.id)));
-  EXPECT_EQ(store.get_all(), (std::vector{note, alarm}));
-  EXPECT_EQ(store.get_latest_for_patient(1, 5), std::vector{alarm});
+  const CareReport fall{3, "1", "Ute", "2025-02-28", "Sturz im Bad"};
+  ASSERT_TRUE(store.save(fall, **store.get_by_id(3)));
+  EXPECT_EQ(store.get_all(), (std::vector{note, alarm, fall}));
+  EXPECT_EQ(store.get_latest_for_patient(1, 1), std::vector{fall}) << "an alarm hides nothing";
   EXPECT_TRUE(store.remove(2));
   EXPECT_FALSE(store.save(note, note));
 
