@@ -8,6 +8,7 @@
 
 using namespace business::patient_record;
 using namespace date::literals;
+using models::wound::WoundRecord;
 
 TEST(PatientRecord, ShortensTheMedicationPlanToFiveLinesAndHidesNothingThatIsValid) {
   const auto day = 2024_y / 2 / 1;
@@ -27,6 +28,21 @@ TEST(PatientRecord, ShortensTheMedicationPlanToFiveLinesAndHidesNothingThatIsVal
   EXPECT_EQ(lines[5], "  ... und 2 weitere (→ Medikation-Tab)");
   plan.resize(5);
   EXPECT_EQ(medication_lines(plan, day).size(), 5u);
+}
+
+TEST(PatientRecord, ListsEveryWoundOnceWithItsNewestEntry) {
+  const auto day = base::dates::parse_datetime("2026-12-24 23:59:59");
+  const WoundRecord heel{.wound_type = "Dekubitus", .wound_location = "Ferse", .width_cm = 3, .length_cm = 2},
+      sacrum{.wound_type = "Dekubitus", .wound_location = "Sakrum", .healing_progress = "infiziert"},
+      pocket{.wound_type = "Fistel", .wound_location = "Ferse", .depth_cm = 1.5};
+  std::vector entries{heel, heel, heel, sacrum, pocket, sacrum};
+  for (auto& entry : entries) entry.recorded_at = *day;
+  EXPECT_EQ(wound_lines(entries),
+            (std::vector<std::string>{"  2026-12-24 · Dekubitus an Ferse . . : 3.0x2.0 cm — ",
+                                      "  2026-12-24 · Dekubitus an Sakrum . . : nicht gemessen — infiziert",
+                                      "  2026-12-24 · Fistel an Ferse . . : 1.5 cm tief — "}));
+  EXPECT_EQ(wound_title(entries[0]), "2026-12-24 · Dekubitus an Ferse (3.0x2.0x0.0 cm)");
+  EXPECT_EQ(wound_title(entries[3]), "2026-12-24 · Dekubitus an Sakrum (nicht gemessen)");
 }
 
 TEST(PatientRecord, NamesIntolerancesBesideAllergies) {

@@ -48,6 +48,12 @@ TEST_F(CareRecordPages, KeepContactsAndAbsencesWithTheirPatient) {
   EXPECT_TRUE(screen.shows("• nur <abends>"));
   screen.click("Kontakt löschen");
   EXPECT_TRUE(screen.shows("Noch keine Kontakte hinterlegt."));
+  database.exec("UPDATE patients SET emergency_contact_name = 'Murat & Ute', emergency_contact_relation = 'Sohn'");
+  screen.type("Name *", "Dr. Abel");
+  screen.click("Kontakt hinzufügen");
+  EXPECT_TRUE(screen.shows("Murat & Ute, Sohn"));
+  screen.click("Kontakt löschen");
+  EXPECT_EQ(value("SELECT count(*) FROM patient_contacts"), "0") << "the emergency contact has no such button";
 
   screen.click("Abwesenheiten");
   screen.type("Von (JJJJ-MM-TT)", "2000-01-01");

@@ -1,6 +1,7 @@
 #include "business/care/patient_record.h"
 
 #include <ranges>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -18,8 +19,26 @@ using base::Result;
 using base::take;
 using base::dates::Date;
 using models::budget::Budget;
+using models::wound::WoundRecord;
 
 namespace business::patient_record {
+namespace {
+
+std::string named(const WoundRecord& wound) {
+  return fmt::format("{} · {} an {}", base::dates::format(base::dates::day_of(wound.recorded_at)), wound.wound_type,
+                     wound.wound_location);
+}
+
+// A size of 0 would read as if the wound had closed.
+std::string size_of(const WoundRecord& wound, bool whole) {
+  const bool flat = wound.depth_cm == 0, deep_only = wound.width_cm == 0 && wound.length_cm == 0;
+  if (flat && deep_only) return "nicht gemessen";
+  if (whole) return fmt::format("{:.1f}x{:.1f}x{:.1f} cm", wound.width_cm, wound.length_cm, wound.depth_cm);
+  return deep_only ? fmt::format("{:.1f} cm tief", wound.depth_cm)
+                   : fmt::format("{:.1f}x{:.1f} cm", wound.width_cm, wound.length_cm);
+}
+
+}  // namespace
 
 Facts master_data(const models::patient::Patient& patient) {
   return {{"Patient", models::person::listed_name(patient)},
@@ -68,10 +87,23 @@ std::vector<std::string> medication_lines(std::vector<models::medication::Medica
 
 std::vector<std::string> wound_lines(const std::vector<models::wound::WoundRecord>& newest_first) {
   std::vector<std::string> lines;
-  for (const auto& wound : newest_first | std::views::take(3))
-    lines.push_back(fmt::format("  {} an {} . . : {:.1f}x{:.1f} cm — {}", wound.wound_type, wound.wound_location,
-                                wound.width_cm, wound.length_cm, wound.healing_progress));
+  std::set<std::pair<std::string, std::string>> listed;
+  for (const auto& wound : newest_first)
+    if (listed.emplace(wound.wound_type, wound.wound_location).second)
+      lines.push_back(fmt::format("  {} . . : {} — {}", named(wound), size_of(wound, false), wound.healing_progress));
   return lines;
+}
+
+std::string wound_title(const WoundRecord& entry) { return fmt::format("{} ({})", named(entry), size_of(entry, true)); }
+
+std::optional<models::contact::PatientContact> emergency_contact(const models::patient::Patient& patient) {
+  std::vector<std::string> who{patient.emergency_contact_name.value_or(""),
+                               patient.emergency_contact_relation.value_or("")};
+  std::erase(who, "");
+  const std::string phone = patient.emergency_contact_phone.value_or("");
+  if (who.empty() && phone.empty()) return std::nullopt;
+  return models::contact::PatientContact{
+      .patient_id = patient.id, .contact_role = "Notfall", .name = base::text::join(who, ", "), .phone = phone};
 }
 
 Result<std::vector<Budget>> budgets_of_year(std::int64_t patient_id, Date day) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -9,6 +10,7 @@
 #include "base/result.h"
 #include "models/budget.h"
 #include "models/care_plan.h"
+#include "models/contact.h"
 #include "models/medication.h"
 #include "models/patient.h"
 #include "models/sis.h"
@@ -23,11 +25,16 @@ Facts master_data(const models::patient::Patient& patient);
 // Diagnoses, allergies, intolerances and codes, as far as there are any.
 Facts medical_facts(const models::patient::Patient& patient);
 
-// The short forms of the overview: every topic, five medicines, those first that are valid on the day, and the three
-// newest wounds.
+// The short forms of the overview: every topic, five medicines, those first that are valid on the day, and every wound,
+// as its newest entry has it. A wound is its type and place together.
 std::vector<std::string> topic_lines(const models::sis::SISRecord& assessment);
 std::vector<std::string> medication_lines(std::vector<models::medication::Medication> plan, base::dates::Date day);
 std::vector<std::string> wound_lines(const std::vector<models::wound::WoundRecord>& newest_first);
+// "2026-06-29 · Dekubitus an Ferse links (3.0x2.0x0.5 cm)"
+std::string wound_title(const models::wound::WoundRecord& entry);
+
+// Whom to call first, from the patient's master data; the role says so. Nobody where nothing is entered there.
+std::optional<models::contact::PatientContact> emergency_contact(const models::patient::Patient& patient);
 
 // The patient's budgets that begin on that year's first day and have a limit or were used, in a fixed order.
 base::Result<std::vector<models::budget::Budget>> budgets_of_year(std::int64_t patient_id, base::dates::Date day);

@@ -57,6 +57,7 @@ class EntryTab : public RecordTab {
   }
 
   Item card(const Record& record) {
+    if (record.id == 0) return cells(record);  // from the patient's form, which alone changes it
     return row(
         {cells(record), at_top(icon_button(drawings::waste_bin, removing_, on(&EntryTab::remove_record, record.id)))});
   }
@@ -87,8 +88,11 @@ class ContactsTab : public EntryTab<PatientContact> {
   }
 
  private:
-  void show_patient(const models::patient::Patient&) override {
-    fill(with_store(&ContactDb::get_by_patient, patient_id_), "Noch keine Kontakte hinterlegt.");
+  void show_patient(const models::patient::Patient& patient) override {
+    auto contacts = with_store(&ContactDb::get_by_patient, patient_id_);
+    const auto first = business::patient_record::emergency_contact(patient);
+    if (contacts && first) contacts->insert(contacts->begin(), *first);
+    fill(std::move(contacts), "Noch keine Kontakte hinterlegt.");
   }
 
   Item cells(const PatientContact& contact) override {

@@ -1,6 +1,7 @@
 // The tabs that only list what other pages record.
 
 #include "base/text.h"
+#include "business/care/patient_record.h"
 #include "db/medication_db.h"
 #include "db/sis_db.h"
 #include "db/visit_db.h"
@@ -83,10 +84,8 @@ Item wound_card(const WoundRecord& wound) {
   const auto line = [](const char* key, const std::string& value) {
     return &mono(utils::raster_label(key, value, 18));
   };
-  return column({heading(fmt::format("{} an {} ({:.1f}x{:.1f}x{:.1f} cm)", wound.wound_type, wound.wound_location,
-                                     wound.width_cm, wound.length_cm, wound.depth_cm)),
-                 line("Exsudat", wound.wound_exudate), line("Gewebe", wound.wound_tissue_type),
-                 line("Fortschritt", wound.healing_progress),
+  return column({heading(business::patient_record::wound_title(wound)), line("Exsudat", wound.wound_exudate),
+                 line("Gewebe", wound.wound_tissue_type), line("Fortschritt", wound.healing_progress),
                  wound.assessment.empty() ? nullptr : line("Beurteilung", wound.assessment),
                  wound.treatment.empty() ? nullptr : line("Behandlung", wound.treatment)},
                 Gap::none);

@@ -60,8 +60,8 @@ Item medication_block(std::int64_t patient) {
 }
 
 Item wounds_block(std::int64_t patient) {
-  const auto wounds = take(with_store(&db::wound_db::WoundDb::get_by_patient, patient));
-  return wounds.empty() ? nothing : section(fmt::format("Wunden ({})", wounds.size()), lines_of(wound_lines(wounds)));
+  const auto wounds = wound_lines(take(with_store(&db::wound_db::WoundDb::get_by_patient, patient)));
+  return wounds.empty() ? nothing : section(fmt::format("Wunden ({})", wounds.size()), lines_of(wounds));
 }
 
 Item vital_signs_block(std::int64_t patient) {
