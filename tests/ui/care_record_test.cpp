@@ -163,8 +163,10 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
             "2 Lokalisation Behandlung: Röntgen 2026-06-29 14:30:00 2.40");
 
   screen.click("Details");
-  database.exec("DELETE FROM wound_records");
+  database.exec("BEGIN IMMEDIATE; DELETE FROM wound_records");
   screen.click("Speichern");
+  screen.press_escape();  // too early: nobody knows yet whether it is stored
+  database.exec("COMMIT");
   screen.finish_work();
   EXPECT_TRUE(screen.shows("inzwischen gelöscht"));
 }

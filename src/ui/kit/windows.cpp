@@ -200,6 +200,8 @@ FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::
                        const std::string& cancel)
     : Dialog(owner, title, size) {
   add_buttons({close_button(cancel), button(accept_text, on(&FormWindow::accept)).suggested()});
+  // What a worker is storing may still fail, and the input would be lost.
+  signal_close_request().connect([this] { return !buttons_.get_sensitive(); }, false);
   keyboard::intercept(*this, [this](guint key) {
     if (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter) return false;
     GtkWidget* field = gtk_window_get_focus(gobj());
