@@ -81,6 +81,18 @@ TEST(Question, WorksOnlyWhenItIsConfirmed) {
   EXPECT_EQ(worked, 1);
 }
 
+TEST(Message, SetsNoLetterInALineOfItsOwn) {
+  support::Screen screen;
+  std::string paragraph;
+  for (int word = 0; word < 100; ++word) paragraph += "Pflege ";
+  windows::show_message(nullptr, "Hinweis", paragraph);
+  Gtk::Widget* text = support::Screen::all<Gtk::MessageDialog>().front()->get_message_area()->get_last_child();
+  int least = 0, natural = 0, baseline = 0;
+  text->measure(Gtk::Orientation::HORIZONTAL, -1, least, natural, baseline, baseline);
+  EXPECT_GT(least, natural / 5);
+  screen.click("OK");
+}
+
 TEST(Labels, CutAndEscapeByCharacters) {
   EXPECT_EQ(utils::auswahl_als_text("Grüße", 4, 1), "rüß");
   EXPECT_EQ(utils::auswahl_als_text("Grüße", 2, 99), "üße");
