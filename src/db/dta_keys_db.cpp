@@ -1,5 +1,6 @@
 #include "db/dta_keys_db.h"
 
+#include "base/crypto.h"
 #include "db/rows.h"
 
 namespace db::dta_keys_db {
@@ -8,12 +9,18 @@ namespace {
 const std::string select_keys =
     "SELECT id, payer_id, payer_name, ik_number, public_key_pem, key_type, is_active, created_at, notes FROM dta_keys ";
 
+// As the files need it. An import once stored the form that most programs write, which is the same key.
+std::string as_pkcs1(std::string pem) {
+  if (pem.find("BEGIN PUBLIC KEY") == pem.npos) return pem;
+  return base::crypto::RsaPublicKey::from_pem(pem).and_then(&base::crypto::RsaPublicKey::pkcs1_pem).value_or(pem);
+}
+
 DTAKeyEntry read_key(const SQLite::Statement& row) {
   return {.id = value_at<std::int64_t>(row, 0),
           .payer_id = value_at<std::int64_t>(row, 1),
           .payer_name = value_at<std::string>(row, 2),
           .ik_number = value_at<std::string>(row, 3),
-          .public_key_pem = value_at<std::string>(row, 4),
+          .public_key_pem = as_pkcs1(value_at<std::string>(row, 4)),
           .key_type = value_at<std::string>(row, 5),
           .is_active = value_at<bool>(row, 6),
           // A key is as good with a damaged time as without.

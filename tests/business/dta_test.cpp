@@ -171,6 +171,24 @@ TEST_F(Dta, BillsEachPatientToOnePayerAndNamesWhoIsLeftOutOrInDoubt) {
                                today));
 }
 
+TEST_F(Dta, LeavesTheInvoicesOfPrivatelyInsuredPatientsToThem) {
+  for (const auto& [name, ik, art] : {std::tuple{"Gesetzlich", "1", "gesetzlich"},
+                                      {"Privat", "2", "privat"},
+                                      {"Ohne IK", "", "privat"},
+                                      {"Amt", "3", "beihilfe"}})
+    take(db::with_store(&db::payer_db::PayerDb::insert, dta::Payer{.name = name, .ik_number = ik, .art = art}));
+  for (const auto& [ik, insurer] : {std::pair{"2", "Gesetzlich"}, {"", "Ohne IK"}, {"3", ""}})
+    practice.add_service(add_patient(ik, insurer), "2025-12-31", "Bad", 10, "SGB XI");
+  practice.add_service(add_patient("1"), "2025-12-31", "Begleitung", 10, "Privat");
+  const std::string left_out =
+      "! Patient 'Eva Müller' ist privat versichert, bekommt die Rechnung selbst und fehlt im Export.\n";
+  const std::string findings = left_out + left_out + left_out;
+  EXPECT_EQ(dta_export::check(december),
+            "Prüfung für 12.2025 ...\n" + findings + "4 Leistungen im Zeitraum gefunden.\n");
+  EXPECT_TRUE(
+      dta_export::export_month(december).log.ends_with(findings + "Keine Leistungen für DTA-Export gefunden.\n"));
+}
+
 TEST_F(Dta, PrivateKeyIsWrittenForItsOwnerAndOnlyWhenStored) {
   EXPECT_TRUE(payer_keys::generate(1).log.starts_with("Fehler beim Speichern: "));
   const fs::path file = "DTA_private_key_payer_1.pem";
@@ -222,6 +240,10 @@ TEST_F(Dta, KeysAreReplacedAndDeletedWhollyOrNotAtAll) {
   EXPECT_TRUE(holds(import(usual).success->text, " von Kasse "));
   EXPECT_EQ(practice.rows("SELECT count(DISTINCT public_key_pem) FROM dta_keys"), "1");
   EXPECT_EQ(payer_keys::describe({})->text, "• #1 Kasse (IK: 1)\no #2 Ohne (IK: 2)");
+
+  // An earlier import stored it as it came.
+  practice.run("UPDATE dta_keys SET public_key_pem = '" + usual + "' WHERE is_active");
+  EXPECT_EQ(take(db::with_store(&db::dta_keys_db::DTAKeysDb::get_active_key_for_payer, 1))->public_key_pem, pkcs1);
 
   const std::pair<std::string, const char*> refused[] = {
       {"BEGIN RSA PRIVATE KEY", "Ungültiges PEM-Format: Kein RSA Public Key erkannt.\n"},

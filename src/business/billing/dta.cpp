@@ -70,13 +70,25 @@ const Payer* payer_of(const Patient& patient, const std::vector<Payer>& payers) 
   return named;
 }
 
-// What goes to an insurer: private services never do, nor those without a category.
+// Whether an insurer pays the patient back, who gets the invoices. Such a payer may have no IK.
+bool is_privately_insured(const Patient& patient, const std::vector<Payer>& payers) {
+  const auto first = [&](auto fits) {
+    return std::ranges::find_if(payers, [&](const Payer& payer) { return fits(payer, patient); });
+  };
+  auto payer = first(has_ik_of);
+  if (payer == payers.end()) payer = first(has_name_of);
+  return payer != payers.end() && (payer->art == "privat" || payer->art == "beihilfe");
+}
+
+// Private services never go to an insurer, nor do those without a category.
+bool is_private(const CareService& service) { return from_str(service.billing_category) == BillingCategory::Privat; }
+
 using ByPatient = std::unordered_map<std::int64_t, std::vector<const CareService*>>;
 
 ByPatient by_patient(const std::vector<CareService>& services) {
   ByPatient grouped;
   for (const CareService& service : services)
-    if (from_str(service.billing_category) != BillingCategory::Privat) grouped[service.patient_id].push_back(&service);
+    if (!is_private(service)) grouped[service.patient_id].push_back(&service);
   return grouped;
 }
 
@@ -90,6 +102,12 @@ std::vector<DTAValidationError> validate_payers(const std::vector<Patient>& pati
   for (const Patient& patient : patients) {
     if (!billable.contains(patient.id)) continue;
     const std::string name = models::person::full_name(patient);
+    if (is_privately_insured(patient, payers)) {
+      findings.push_back(
+          {fmt::format("Patient '{}' ist privat versichert, bekommt die Rechnung selbst und fehlt im Export.", name),
+           false});
+      continue;
+    }
     const Payer* payer = payer_of(patient, payers);
     if (!payer) {
       findings.push_back({fmt::format("Patient '{}' gehört zu keinem Kostenträger mit IK und fehlt im Export.", name)});
@@ -108,7 +126,8 @@ std::vector<DTAValidationError> validate_payers(const std::vector<Patient>& pati
 }
 
 std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& patients,
-                                                    const std::vector<CareService>& services) {
+                                                    const std::vector<CareService>& services,
+                                                    const std::vector<Payer>& payers) {
   if (services.empty()) return {{"Keine Leistungen im ausgewählten Zeitraum gefunden."}};
   std::unordered_map<std::int64_t, const Patient*> by_id;
   for (const Patient& patient : patients) by_id.emplace(patient.id, &patient);
@@ -117,15 +136,15 @@ std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& 
   const auto error = [&](std::string message) { findings.push_back({std::move(message), true}); };
   const auto warning = [&](std::string message) { findings.push_back({std::move(message), false}); };
   for (const CareService& service : services) {
-    if (const Patient* patient = by_id[service.patient_id]) {
+    if (const Patient* patient = by_id[service.patient_id]; !patient) {
+      error(
+          fmt::format("Leistung #{} verweist auf nicht existierenden Patienten #{}.", service.id, service.patient_id));
+    } else if (!is_private(service) && !is_privately_insured(*patient, payers)) {
       const std::string name = models::person::full_name(*patient);
       if (base::text::trim(patient->insurance_id).empty())
         error(fmt::format("Patient '{}' hat keine Versicherten-ID (KVNR).", name));
       if (!patient->health_billing && !patient->care_billing)
         warning(fmt::format("Patient '{}' hat keine Abrechnungsinformationen.", name));
-    } else {
-      error(
-          fmt::format("Leistung #{} verweist auf nicht existierenden Patienten #{}.", service.id, service.patient_id));
     }
     if (service.billing_category.empty())
       warning(fmt::format("Leistung #{} hat keine Abrechnungskategorie (wird als Privat behandelt).", service.id));
@@ -145,7 +164,8 @@ std::vector<DTADocument> generate_batch(const std::vector<Patient>& patients, co
   const ByPatient billable = by_patient(services);
   std::unordered_map<const Payer*, std::vector<const Patient*>> by_payer;
   for (const Patient& patient : patients)
-    if (billable.contains(patient.id)) by_payer[payer_of(patient, payers)].push_back(&patient);
+    if (billable.contains(patient.id) && !is_privately_insured(patient, payers))
+      by_payer[payer_of(patient, payers)].push_back(&patient);
 
   std::vector<DTADocument> batch;
   for (const Payer& payer : payers) {

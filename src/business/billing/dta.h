@@ -25,15 +25,17 @@ struct DTAValidationError {
   bool is_error = true;  // or a warning
 };
 
-// Names the patients with services for an insurer who belong to no payer with an IK, and those whose IK and insurer's
-// name lead to different payers.
+// Names the patients with services for an insurer who are insured privately or belong to no payer with an IK, and those
+// whose IK and insurer's name lead to different payers.
 std::vector<DTAValidationError> validate_payers(const std::vector<Patient>& patients,
                                                 const std::vector<CareService>& services,
                                                 const std::vector<Payer>& payers);
 
-// What is missing for the services of a period. What a patient lacks is said for each of their services.
+// What is missing for the services of a period. What a patient lacks is said for each of their services that an insurer
+// pays.
 std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& patients,
-                                                    const std::vector<CareService>& services);
+                                                    const std::vector<CareService>& services,
+                                                    const std::vector<Payer>& payers);
 
 struct DTADocument {
   std::string payer_name;
@@ -47,8 +49,9 @@ struct DTADocument {
   std::string text() const;
 };
 
-// A document for each payer who has an IK and a share of the period's services, private ones left out. A patient
-// belongs to the first of them with their IK, else to the first with their insurer's name.
+// A document for each payer who has an IK and a share of the period's services, without private ones and those of
+// patients who are insured privately. A patient belongs to the first of them with their IK, else to the first with
+// their insurer's name.
 std::vector<DTADocument> generate_batch(const std::vector<Patient>& patients, const std::vector<CareService>& services,
                                         const std::vector<Payer>& payers, base::dates::Date today);
 
