@@ -376,6 +376,13 @@ Result<bool> KassenanbindungDb::archiviert_unter(std::int64_t kanal_id, const st
   });
 }
 
+Result<> KassenanbindungDb::ungestoert(const std::function<void()>& arbeit) {
+  return attempt([&] {
+    const Transaction allein(*connection_);
+    arbeit();
+  });
+}
+
 Result<Kanalzustand> KassenanbindungDb::zustand_abgeleitet(std::int64_t kanal_id) const {
   return historie_lesen(kanal_id).map(ableiten);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -57,6 +58,8 @@ class KassenanbindungDb {
   Result<std::vector<RueckmeldeEintrag>> historie_lesen(std::int64_t kanal_id) const;
   // Whether the channel has ever put its envelope into the archive under that path.
   Result<bool> archiviert_unter(std::int64_t kanal_id, const std::string& pfad) const;
+  // Does the work while nobody else writes into the database, and lets it write nothing there itself.
+  Result<> ungestoert(const std::function<void()>& arbeit);
   // From the history alone, however many transports have failed.
   Result<Kanalzustand> zustand_abgeleitet(std::int64_t kanal_id) const;
 

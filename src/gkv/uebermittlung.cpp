@@ -290,9 +290,12 @@ Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage
     const std::string serialnummer = cms::serialnummer_aus_dem_pem(sendung.kennblatt);
     paket.umschlag = verpacken(cms::bauen(sendung.name, serialnummer, sendung.kennblatt, paket.nutzdaten));
     paket.auftragssatz = verpacken(auftrag(sendung, absender_, paket.umschlag).kodieren());
-    platz_pruefen(ablage, paket);
-    paket.auftrag_pfad = ablegen(ablage, sendung.name + ".AUF", paket.auftragssatz);
-    paket.umschlag_pfad = ablegen(ablage, paket.umschlag.dateiname, paket.umschlag.daten);
+    // Another program may be about to take the same name.
+    take(kanaele_.ungestoert([&] {
+      platz_pruefen(ablage, paket);
+      paket.auftrag_pfad = ablegen(ablage, sendung.name + ".AUF", paket.auftragssatz);
+      paket.umschlag_pfad = ablegen(ablage, paket.umschlag.dateiname, paket.umschlag.daten);
+    }));
     aufzeichnen(Aktion::verpackt, Ergebnis::erfolgreich,
                 fmt::format("{} Bytes Nutzdaten in {} Bytes Umschlag verpackt", paket.umschlag.nutzdaten_groesse,
                             paket.umschlag.umschlag_groesse));

@@ -1,3 +1,5 @@
+#include <future>
+
 #include <gtest/gtest.h>
 
 #include "base/files.h"
@@ -243,6 +245,18 @@ TEST_F(GkvChain, LeavesWhatWaitsForAnotherInvoiceOrOffice) {
   // As a run leaves it that ends between the two files.
   std::filesystem::remove("a/b/EPFL0007.dta");
   take(sent(2));
+}
+
+TEST_F(GkvChain, LetsOneOfTwoProgramsHaveAName) {
+  practice.add_invoice(1, "2025-04", "SGB XI", {1});
+  take(store.kanal_anlegen(2, 1, "smtp", "7"));
+  for (int round = 0; round < 10; ++round) {
+    std::filesystem::remove_all("a/b");
+    const auto sent = [](std::int64_t channel) { return Uebermittler::open()->bauen_und_verpacken("a/b", channel); };
+    auto other = std::async(std::launch::async, sent, 2);
+    const auto here = sent(1), there = other.get();
+    ASSERT_NE(here.has_value(), there.has_value()) << "round " << round;
+  }
 }
 
 TEST_F(GkvChain, NeverTakesWhatNoStatutoryInsurerPays) {
