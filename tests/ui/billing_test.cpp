@@ -143,6 +143,19 @@ TEST_F(BillingPages, ANewYearsLimitReplacesNoOldOne) {
   EXPECT_EQ(tables.rows("SELECT limit_amount, notes FROM budget_limits"), "900.0|alt\n950.0|");
 }
 
+TEST_F(BillingPages, SetALimitForTheCategoryOfTheRow) {
+  tables.run(
+      fmt::format("INSERT INTO budgets (patient_id, billing_category, period_start, period_end, last_updated) "
+                  "VALUES (1, 'SGB XI §37.3', '{0}-01-01', '{0}-12-31', '')",
+                  year));
+  screen.open("budget");
+  ASSERT_TRUE(comes_to_show("SGB XI §37.3"));
+  screen.click("Limit");
+  screen.type("Limit-Betrag (€)", "90");
+  screen.click("Speichern");
+  EXPECT_EQ(tables.rows("SELECT billing_category, limit_amount FROM budget_limits"), "SGB XI §37.3|90.0");
+}
+
 TEST_F(BillingPages, KeepAPayerFromItsEntryToItsDeletion) {
   screen.open("payer");
   screen.click("Neuer Eintrag");

@@ -61,7 +61,7 @@ TEST_F(ServicePages, TakeAServiceFromTheCatalogueIntoTheDocumentation) {
   state.navigate("docs");
   const std::string today = base::dates::shown(base::dates::today());
   record(today, "große körperpflge", "30");
-  EXPECT_TRUE(screen.shows("'große körperpflge' steht nicht im Leistungskatalog."));
+  EXPECT_TRUE(screen.shows("'große körperpflge' ist keine aktive Leistungsart."));
   screen.click("Zurück");
   EXPECT_EQ(value(database, "SELECT count(*) FROM care_services"), "0");
   screen.type("Art der Leistung", "große körperpflege");
@@ -95,7 +95,7 @@ TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
   }
   EXPECT_EQ(value(database, "SELECT count(*) FROM price_list"), "0");
   screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("Baden (ID:7)  |  SGB V  |  0.87€/Min 5.13€/Besuch  |   → 2026-12-31"));
+  EXPECT_TRUE(screen.shows("Baden (ID:7)  |  SGB V  |  0.865€/Min 5.13€/Besuch  |   → 2026-12-31"));
 
   state.navigate("docs");
   for (const auto& [date, minutes] : {std::pair{"31.02.2025", "5"},

@@ -37,7 +37,7 @@ class CareServiceForm : public FormWindow {
     if (take(with_store(&CareServiceDb::is_unknown, service_type_.typed())))
       confirm({service_type_.trimmed().empty()
                    ? "Die Art der Leistung fehlt."
-                   : fmt::format("'{}' steht nicht im Leistungskatalog.", service_type_.typed()),
+                   : fmt::format("'{}' ist keine aktive Leistungsart.", service_type_.typed()),
                "Die Leistung wird dem Patienten privat berechnet.", "Trotzdem speichern", "Zurück"});
     return stored(with_store(&CareServiceDb::add, patient, day, service_type_.typed(), description_.typed(), minutes));
   }

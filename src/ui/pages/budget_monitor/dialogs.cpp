@@ -24,8 +24,8 @@ class LimitForm : public FormWindow {
 
     offer_years(year_.on_change(on(&LimitForm::show_stored)), 2);
     const std::string& own = budget.billing_category;
-    category_.on_change(on(&LimitForm::show_stored))
-        .select(own == "SGB XI §39" || own == "SGB XI §42" ? respite_and_short_term : own);
+    const std::string category = own == "SGB XI §39" || own == "SGB XI §42" ? respite_and_short_term : own;
+    category_.on_change(on(&LimitForm::show_stored)).select_stored(category, category);
     // Last year's row is where somebody begins who has the new limits at hand.
     const int year = static_cast<int>(budget.period_start.year()), this_year = base::dates::this_year();
     if (year >= this_year || limit_of(this_year)) year_.select_stored(year, fmt::to_string(year));

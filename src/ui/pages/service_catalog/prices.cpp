@@ -1,5 +1,6 @@
 #include "base/numbers.h"
 #include "business/billing/leistungskomplexe.h"
+#include "business/billing/pricing.h"
 #include "db/service_catalog_db.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/service_catalog/tabs.h"
@@ -52,7 +53,7 @@ class PriceForm : public FormWindow {
 
   void follow_type() {
     if (const ServiceType* type = chosen_type())
-      category_.select(type->category == every_category ? as_str(BillingCategory::Privat) : type->category);
+      category_.select(as_str(models::billing_category::from_str(type->category)));  // "Alle": private
   }
 
   Result<> store() override {
@@ -94,8 +95,8 @@ class PricesTab : public View {
         price.flat_rate_per_visit ? fmt::format(" {:.2f}€/Besuch", whole_cents(*price.flat_rate_per_visit)) : "";
     const std::string validity =
         price.valid_until ? fmt::format("{} → {}", price.valid_from, *price.valid_until) : "ab " + price.valid_from;
-    return row({wide(text(rich("<b>{}</b>  |  {}  |  {:.2f}€/Min{}  |  {}", price.service_type_name,
-                               price.billing_category, whole_cents(price.rate_per_minute), flat_rate, validity))),
+    return row({wide(text(rich("<b>{}</b>  |  {}  |  {}€/Min{}  |  {}", price.service_type_name, price.billing_category,
+                               business::pricing::shown_rate(price.rate_per_minute), flat_rate, validity))),
                 button("Löschen", on(&PricesTab::ask_to_remove, price.id))});
   }
 
