@@ -69,6 +69,17 @@ std::string status_after_move(const DeploymentRow& visit, const std::string& day
                                                                                 : visit.status;
 }
 
+// Who came and when is often corrected after the visit was confirmed. Its confirmation must not go on telling
+// otherwise.
+void correct_confirmation(SQLite::Database& connection, std::int64_t id) {
+  execute(connection, R"(UPDATE visit_confirmations SET (staff_id, staff_name, start_time, end_time) = (
+        SELECT staff_id, ifnull(first_name || ' ' || last_name, 'Nicht zugewiesen'), start_time, end_time
+        FROM deployments d LEFT JOIN staff s ON s.id = d.staff_id WHERE d.id = ?1)
+      WHERE deployment_id = ?1 AND (patient_id, visit_date) = (
+        SELECT patient_id, service_date FROM deployments WHERE id = ?1))",
+          id);
+}
+
 // The filter as a condition on its member ?1 and its moment ?2. A visit that ends before it starts ends on the next
 // day.
 std::string passing(const Filter& filter) {
@@ -119,6 +130,7 @@ Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& r
     stamped.created_at = stamped.updated_at = base::dates::now();
     const std::string change = update_by_id("deployments", columns_of<Deployment>({"id", "created_at"}));
     stamped.id == 0 ? take(insert(stamped)) : execute_with(*connection_, change, stamped);
+    correct_confirmation(*connection_, stamped.id);
     unless_changed.commit();
   });
 }
@@ -157,6 +169,7 @@ Result<> DeploymentDb::swap_times(const DeploymentRow& one, const DeploymentRow&
       execute(*connection_,
               "UPDATE deployments SET start_time = ?1, end_time = ?2, updated_at = datetime('now') WHERE id = ?3",
               times.start_time, times.end_time, visit.id);
+      correct_confirmation(*connection_, visit.id);
     };
     Transaction both(*connection_);
     for (const DeploymentRow& visit : {one, other}) expect_as_seen(*connection_, visit);

@@ -166,6 +166,28 @@ TEST_F(PlanningStores, AConfirmationHoldsOnlyWithItsVisit) {
   }
 }
 
+TEST_F(PlanningStores, AConfirmationTellsTheCorrectedTimesAndMember) {
+  for (const char* start : {"08:00", "10:00"}) plan(1, 1, "2025-03-04", start, "11:00", "erledigt");
+  database.exec(R"(INSERT INTO visit_confirmations (deployment_id, patient_id, visit_date, confirmed_by)
+    SELECT id, 1, service_date, 'Tochter' FROM deployments;
+    UPDATE visit_confirmations SET visit_date = '2025-03-03' WHERE id = 2)");
+  const auto seen = [&](std::int64_t id) { return take(deployments.row_of(id)).value(); };
+  ASSERT_TRUE(deployments.save({.id = 1,
+                                .staff_id = 2,
+                                .patient_id = 1,
+                                .service_date = day("2025-03-04"),
+                                .start_time = "08:20",
+                                .end_time = "09:10"},
+                               seen(1)));
+  const std::string told =
+      "SELECT group_concat(printf('%s %s %s %s %s', ifnull(staff_id, 0), staff_name, start_time, end_time, "
+      "confirmed_by)) "
+      "FROM visit_confirmations";
+  EXPECT_EQ(value(told), "2 Bernd Schulz 08:20 09:10 Tochter,0    Tochter");
+  ASSERT_TRUE(deployments.swap_times(seen(1), seen(2)));
+  EXPECT_EQ(value(told), "2 Bernd Schulz 10:00 11:00 Tochter,0    Tochter") << "one of another day is the past";
+}
+
 TEST_F(PlanningStores, TimesAreSwappedInBothVisitsOrInNone) {
   plan(1, 1, "2025-03-04", "08:00", "09:00");
   plan(2, 2, "2025-03-05", "10:00", "10:30");

@@ -136,7 +136,8 @@ class CareReportForm : public FormWindow {
         {{"Patient:", patient_}, {"Datum (JJJJ-MM-TT):", date_}, {"Kategorie:", category_}, {"Bericht:", tall(text_)}});
     if (const auto listed = patient_.refill(); !listed) status_.failed(listed.error().text);
     patient_.select(base::numbers::parse<std::int64_t>(report_.patient_id));
-    date_.set_text(report_.report_date);  // an alarm's has a time
+    date_.set_text(report_.report_date);
+    date_.set_width_chars(19);  // an alarm's has a time
     category_.select_stored(report_.category, report_.category);
     text_.set(report_.report_text);
   }
