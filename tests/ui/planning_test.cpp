@@ -2,6 +2,7 @@
 
 #include "base/files.h"
 
+#include "support/hand.h"
 #include "support/http_server.h"
 #include "support/planning.h"
 #include "support/screen.h"
@@ -212,6 +213,32 @@ TEST_F(PlanningPages, TheListOfVisitsOpensAtTodayAndStaysThere) {
   click("Heutige Einsätze");
   EXPECT_TRUE(shows(today));
   EXPECT_FALSE(shows("2020-03-04"));
+}
+
+// Else the last visits of the day before would stand above it, without their date.
+TEST_F(PlanningPages, TodayStandsAtTheTopHoweverLittleIsPlanned) {
+  for (int each = 0; each < 60; ++each) plan(1, 1, "2020-03-04", "08:00", "09:00");
+  plan(2, 2, today, "10:00", "11:00");
+  open("deployment");
+  const auto is_at_top = [this] {
+    Gtk::Widget& list = *all<Gtk::ScrolledWindow>().back();
+    double left = 0, top = -1;
+    for (Gtk::Label* label : all<Gtk::Label>())
+      if (label->get_text().raw().find(today) != std::string::npos && label->is_ancestor(list))
+        label->translate_coordinates(list, 0, 0, left, top);
+    return top >= 0 && top < 30;
+  };
+  EXPECT_TRUE(until(is_at_top));
+  for (int each = 0; each < 5; ++each) plan(1, 1, "2020-03-04", "08:00", "09:00");  // at another desk
+  click("↻");
+  finish_work();
+  EXPECT_TRUE(until(is_at_top));
+  Gtk::Window& window = *windows().front();
+  window.set_default_size(window.get_width(), window.get_height() + 100);
+  settle();
+  EXPECT_TRUE(until(is_at_top));
+  support::Hand().wheel(*all<Gtk::ScrolledWindow>().back(), -1);
+  EXPECT_FALSE(is_at_top());
 }
 
 TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {

@@ -18,6 +18,7 @@ void Cards::rows_changed() {
   awaited_ = cards_.empty() ? chosen_ : nowhere;  // a list that was empty opens at its chosen card
   remove_cards(0, 0);
   heights_.resize(count_);
+  placed_page_ = 0;
   place_rows();
   if (worked_on == nowhere || count_ == 0 || (selectable_ && chosen_ == nowhere)) return;
   // The same record may stand elsewhere now; where it is gone, the next one takes the keyboard.
@@ -41,9 +42,11 @@ void Cards::place_rows() {
   if (awaited_ != nowhere) return bring_into_sight(awaited_);
   std::size_t anchor = 0;
   double hidden = scrolled_.get_vadjustment()->get_value();
+  const double page = scrolled_.get_vadjustment()->get_page_size();
+  // Other rows may have come above it, and where the list has grown, GTK scrolled back for want of room below.
+  if (stands_at_top_ && page != placed_page_ && topmost_ < count_) return place_from(topmost_, 0);
   // The end is the end, however badly the heights before it were guessed.
-  if (hidden > 0 && hidden + scrolled_.get_vadjustment()->get_page_size() >= height_of(0, count_))
-    return place_from(count_ - 1, 0);
+  if (hidden > 0 && room_below() == 0 && hidden + page >= height_of(0, count_)) return place_from(count_ - 1, 0);
   for (; anchor + 1 < count_ && hidden > 0 && hidden >= height_of(anchor, anchor + 1); ++anchor)
     hidden -= height_of(anchor, anchor + 1);
   place_from(anchor, hidden);
@@ -65,11 +68,13 @@ void Cards::place_from(std::size_t anchor, double hidden) {
   remove_cards(first, end);
 
   above_.set_size_request(-1, height_of(0, first));
-  below_.set_size_request(-1, height_of(end, count_));
-  set_rows_height(height_of(0, count_));
+  below_.set_size_request(-1, height_of(end, count_) + room_below());
+  set_rows_height(height_of(0, count_) + room_below());
   // Cards that were not as high as guessed must not move those in sight.
   const auto scroll = scrolled_.get_vadjustment();
   if (const double top = height_of(0, anchor) + hidden; top != scroll->get_value()) scroll->set_value(top);
+  stands_at_top_ = anchor == topmost_ && hidden == 0;
+  placed_page_ = scroll->get_page_size();
   mark_rows();
   placing_ = false;
 }
@@ -111,6 +116,11 @@ int Cards::height_of(std::size_t from, std::size_t to) const {
   int sum = 0;
   for (std::size_t place = from; place < to; ++place) sum += height[place] > 0 ? height[place] : usual_height_;
   return sum;
+}
+
+int Cards::room_below() const {
+  if (topmost_ >= count_) return 0;
+  return std::max(0, static_cast<int>(scrolled_.get_vadjustment()->get_page_size()) - height_of(topmost_, count_));
 }
 
 void Cards::mark_rows() {

@@ -16,6 +16,9 @@ class Cards : public List {
   Cards();
   virtual Item make_card(std::size_t place) = 0;
 
+  // A card that can stand at the upper edge however little follows it, and stays there until somebody scrolls.
+  std::size_t topmost_ = nowhere;
+
  private:
   struct Card : Gtk::Box {
     std::size_t place = nowhere;
@@ -29,12 +32,14 @@ class Cards : public List {
   void remove_cards(std::size_t keep_from, std::size_t keep_to);
   int show_card(std::size_t place);
   int height_of(std::size_t from, std::size_t to) const;
+  int room_below() const;  // the last card
 
   std::deque<Card*> cards_;   // of neighbouring records
   std::vector<int> heights_;  // of all; 0 where it was never seen
   int usual_height_ = 0;
   std::size_t awaited_ = nowhere;  // to be brought into sight once the list has its size
-  bool placing_ = false;
+  bool placing_ = false, stands_at_top_ = false;
+  double placed_page_ = 0;  // the height in sight when cards were last placed
   Gtk::Box sheet_{Gtk::Orientation::VERTICAL}, above_, below_;
 };
 

@@ -12,12 +12,16 @@ class CountedCards : public Cards {
  public:
   explicit CountedCards(std::function<Item(std::size_t place)> card) : card_(std::move(card)) {}
 
-  // The list stays where it was scrolled to.
-  void fill(std::size_t count) { show_rows(count, nowhere); }
-  // The card of that place comes to stand at the top.
+  // The list stays where it was scrolled to. `top` is the place where the card of `open` stands now.
   void fill(std::size_t count, std::size_t top) {
+    topmost_ = top;
+    show_rows(count, nowhere);
+  }
+  // The card of that place comes to stand at the top, however little follows it.
+  void open(std::size_t count, std::size_t top) {
     show_rows(0, nowhere);
-    show_rows(count, top < count ? top : nowhere);
+    topmost_ = top;
+    show_rows(count, top);
   }
 
  private:

@@ -132,7 +132,9 @@ class DeploymentPage : public Page {
     titles_.set_visible(count.total() > 0);
     if (!loaded) return lines_.show_failure("Die Einsätze konnten nicht geladen werden: " + loaded.error().text);
     if (count.total() == 0) return lines_.show_notice("Keine Einsätze gefunden.");
-    day ? lines_.fill(listing_.size(), listing_.place_of(*day)) : lines_.fill(listing_.size());
+    if (day) day_at_top_ = *day;
+    const std::size_t top = listing_.place_of(day_at_top_);
+    day ? lines_.open(listing_.size(), top) : lines_.fill(listing_.size(), top);
   }
 
   // Years of visits may lie before today, or only those of last night that still last.
@@ -214,7 +216,7 @@ class DeploymentPage : public Page {
   Listing listing_;
   background::Latest reading_;
   std::optional<std::string> awaited_day_;
-  std::string day_in_sight_;
+  std::string day_in_sight_, day_at_top_;
   std::optional<base::dates::Date> filled_on_;
   DeploymentRow dragged_;
   CountedCards lines_{on(&DeploymentPage::card)};
