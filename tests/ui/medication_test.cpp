@@ -7,6 +7,7 @@
 #include "db/medication_db.h"
 #include "support/patients.h"
 #include "support/screen.h"
+#include "ui/kit/background.h"
 #include "ui/kit/windows.h"
 #include "ui/shell/medication_check.h"
 
@@ -289,7 +290,9 @@ TEST(MedicationCheck, EachWindowAnnouncesWhatIsDueAndTakesItsNoticesAlong) {
       take(business::medication_sheet::give(ramipril, static_cast<std::size_t>(slot), "Anna"));
       EXPECT_TRUE(Screen::until([&] { return desktop.shown.size() == 1; }));
     }
+    g_object_ref(window->gobj());  // as a screen reader may
     window->close();
     EXPECT_TRUE(Screen::until([&] { return desktop.shown.empty(); }));
+    EXPECT_FALSE(Screen::until([] { return !ui::background::idle(); }, 400ms));
   }
 }

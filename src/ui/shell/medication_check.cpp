@@ -20,6 +20,7 @@ class Check : public sigc::trackable {
 
   // It returns at once: the plans are read on a worker.
   bool look() {
+    if (!app_) return false;  // a screen reader may hold on to a window that was closed, and so to this
     // What is announced while it reads, it would take for withdrawn. The rest is due again when it has read.
     due_.clear();
     latest_.run(
