@@ -135,6 +135,10 @@ TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   run("Auto-Backup aktivieren");
   run("Auto-Backup aktivieren");
   EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "1") << "the newest is younger than a day";
+  screen.folder.database().exec("UPDATE backup_history SET created_at = '2099-01-01 08:00:00', notes = ''");
+  run("Auto-Backup aktivieren");
+  run("Auto-Backup aktivieren");
+  EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "2") << "the newest is from a wrong clock";
   screen.state.get_window()->close();
   ASSERT_TRUE(Screen::until([&] { return !screen.state.get_window(); }));
   EXPECT_EQ(let_a_day_pass(), 1);
@@ -148,7 +152,7 @@ TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   EXPECT_EQ(let_a_day_pass(), 1);
   Screen::settle();
   Screen::finish_work();
-  EXPECT_TRUE(Screen::shows("4 Backup(s) gefunden."));
+  EXPECT_TRUE(Screen::shows("5 Backup(s) gefunden."));
   Screen::click("Auto-Backup aktivieren");
   EXPECT_EQ(let_a_day_pass(), 0);
 }

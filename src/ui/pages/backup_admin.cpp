@@ -30,10 +30,11 @@ class Schedule {
   void start(unsigned every_hours) {
     hours = every_hours;
     timer_ = Glib::signal_timeout().connect_seconds(sigc::mem_fun(*this, &Schedule::back_up), hours * 3600);
-    // An office that switches its computer off in the evening would never see the first one.
+    // An office that switches its computer off in the evening would never see the first one. Nor would one whose clock
+    // went wrong, and left a backup of some later year.
     const auto backups = BackupManager::list_backups();
     if (!backups || backups->empty() ||
-        base::dates::now() - backups->front().created_at >= std::chrono::hours(every_hours))
+        std::chrono::abs(base::dates::now() - backups->front().created_at) >= std::chrono::hours(every_hours))
       back_up();
   }
   void stop() {
