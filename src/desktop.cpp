@@ -117,13 +117,12 @@ std::optional<fs::path> set_aside(const fs::path& file) {
   return first;
 }
 
-// Of the database's files, one that is there but may not be written. SQLite would open the others all the same, and
-// refuse whatever is entered later.
+// Of the database's files and their folder, one that is there but may not be written. SQLite would open the others all
+// the same, and refuse whatever is entered later.
 std::optional<fs::path> unwritable_file(const fs::path& file) {
-  for (const char* beside : {"", "-wal", "-shm"}) {
-    const fs::path each = file.string() + beside;
+  for (const fs::path& each :
+       {file, fs::path(file.string() + "-wal"), fs::path(file.string() + "-shm"), file.parent_path()})
     if (access(each.c_str(), F_OK) == 0 && access(each.c_str(), W_OK) != 0) return each;
-  }
   return std::nullopt;
 }
 

@@ -119,10 +119,10 @@ TEST_F(Desktop, SetsALogAsideWhoseDatabaseIsGone) {
 
 TEST_F(Desktop, OpensNothingWhereOneOfTheFilesMayNotBeWritten) {
   folder.database().exec("CREATE TABLE work (id INTEGER)");
-  for (const char* beside : {"", "-wal", "-shm"}) {
-    const fs::path file = folder.path() / ("kestrowandelin.db" + std::string(beside));
+  for (const char* name : {"kestrowandelin.db", "kestrowandelin.db-wal", "kestrowandelin.db-shm", ""}) {
+    const fs::path file = *name ? folder.path() / name : folder.path();
     std::ofstream(file, std::ios::app).flush();
-    fs::permissions(file, fs::perms::owner_read);
+    fs::permissions(file, fs::perms::owner_read | fs::perms::owner_exec);
     const auto [code, errors] = run_without_screen();
     EXPECT_EQ(code, 1);
     EXPECT_TRUE(
