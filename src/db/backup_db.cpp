@@ -1,5 +1,6 @@
 #include "db/backup_db.h"
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <stop_token>
@@ -118,6 +119,22 @@ Connection with_page_size(Connection source, const std::string& size) {
   return resized;
 }
 
+// All that comes goes into the log first. Where it does not fit into the file afterwards, the log cannot begin again,
+// and after a successful restore nobody could store anything.
+void expect_room(const fs::path& file, SQLite::Database& coming) {
+  std::error_code unknown;
+  const fs::space_info disk = fs::space(file.parent_path(), unknown);
+  if (unknown || disk.capacity == 0) return;  // some network drives do not say
+  const auto size = static_cast<std::uintmax_t>(
+      coming.execAndGet("SELECT page_count * page_size FROM pragma_page_count, pragma_page_size").getInt64());
+  const std::uintmax_t growth = size - std::min(size, fs::file_size(file));
+  constexpr std::uintmax_t megabyte = 1'000'000;  // one for what others write meanwhile
+  const std::uintmax_t needed = size + size / 100 + growth + megabyte;
+  if (disk.available < needed)
+    throw base::Failure(
+        {fmt::format("Auf der Festplatte fehlen {} MB Platz", (needed - disk.available) / megabyte + 1)});
+}
+
 // No number of the replaced database may be given out again: it stands on invoices, and in other programs' windows.
 void continue_numbers(const fs::path& replaced, SQLite::Database& live) {
   const auto numbers = attempt([&] {
@@ -170,7 +187,7 @@ Result<int> BackupDb::delete_record(std::int64_t id) {
 
 Result<fs::path> BackupDb::create_backup(const fs::path& before, const base::Progress& progress) const {
   const auto expect_sound = [&](const fs::path& copy) {
-    if (is_sound(copy, progress)) return;
+    if (take(is_sound(copy, progress))) return;
     throw base::Failure({progress.stopped() ? "Abgebrochen"
                                             : "Die Datenbank ist beschädigt. Stellen Sie die letzte gute Sicherung "
                                               "wieder her."});
@@ -188,13 +205,21 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
     const Connection source = with_page_size(open_to_read(backup), pragma(*live, "page_size"));
     const bool readable_while_locked = fs::exists(file.string() + "-wal");
     fs::path safety_copy;
-    {
+    const auto replaced = attempt([&] {
       Copy restoring(*source, *live, patience);
       // What somebody stored between the two copies would be in neither.
       if (readable_while_locked) restoring.lock(progress);
       safety_copy = write_copy(file, file.string() + ".pre-restore.", progress, 2, patience,
                                [](const fs::path&) {});  // also a damaged one may hold what nobody else has
+      expect_room(file, *source);
       restoring.run(progress, 1, 2);
+    });
+    if (!replaced) {
+      // All is as it was, and a full disk must take new entries again.
+      live->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
+      std::error_code ignored;
+      fs::remove(safety_copy, ignored);
+      throw base::Failure(replaced.error());
     }
     live->setBusyTimeout(static_cast<int>(patience.count()));
     if (const auto continued = attempt([&] { continue_numbers(safety_copy, *live); }); !continued) {
@@ -208,24 +233,27 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
 }
 
 Result<> BackupDb::put_back(const fs::path& safety_copy) {
-  return attempt([&] {
-    {
-      const Connection live = take(open_connection(data_dir::db_path())), source = open_to_read(safety_copy);
-      Copy(*source, *live, usual_patience).run({}, 0, 1);
-    }
-    fs::remove(safety_copy);
+  const auto copied = attempt([&] {
+    const Connection live = take(open_connection(data_dir::db_path())), source = open_to_read(safety_copy);
+    Copy(*source, *live, usual_patience).run({}, 0, 1);
   });
+  std::error_code ignored;
+  if (copied) fs::remove(safety_copy, ignored);
+  return prefixed("Die bisherigen Daten liegen nur noch in der Sicherheitskopie " + safety_copy.string() + ": ",
+                  copied);
 }
 
-bool BackupDb::is_sound(const fs::path& file, const base::Progress& progress) {
-  return attempt([&] {
-           const Connection connection = open_to_read(file);
-           const std::stop_callback stopped(progress.stop, [&] { sqlite3_interrupt(connection->getHandle()); });
-           connection->exec("PRAGMA cache_size = -64000");  // it looks every row up in every index
-           // To SQLite an empty file is a database as well.
-           return pragma(*connection, "page_count") != "0" && pragma(*connection, "integrity_check(1)") == "ok";
-         })
-      .value_or(false);
+Result<bool> BackupDb::is_sound(const fs::path& file, const base::Progress& progress) {
+  const auto sound = attempt([&] {
+    const Connection connection = open_to_read(file);
+    const std::stop_callback stopped(progress.stop, [&] { sqlite3_interrupt(connection->getHandle()); });
+    connection->exec("PRAGMA cache_size = -64000");  // it looks every row up in every index
+    // To SQLite an empty file is a database as well.
+    return pragma(*connection, "page_count") != "0" && pragma(*connection, "integrity_check(1)") == "ok";
+  });
+  const int refusal = sound ? SQLITE_OK : sound.error().code & 0xff;
+  if (refusal == SQLITE_CANTOPEN || refusal == SQLITE_IOERR) return sound;
+  return sound.value_or(false);
 }
 
 bool BackupDb::is_practice(const fs::path& file) {

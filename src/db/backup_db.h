@@ -41,11 +41,12 @@ class BackupDb {
   static Result<std::filesystem::path> restore_from(const std::filesystem::path& backup,
                                                     const base::Progress& progress = {},
                                                     std::chrono::milliseconds patience = usual_patience);
-  // Undoes a restore. The safety copy goes.
+  // Undoes a restore. The safety copy goes, unless that fails.
   static Result<> put_back(const std::filesystem::path& safety_copy);
 
-  // Whether the file is a database in which SQLite finds no fault. It is left as it is.
-  static bool is_sound(const std::filesystem::path& file, const base::Progress& progress = {});
+  // Whether the file is a database in which SQLite finds no fault. It is left as it is. An error says that it could not
+  // be read, and so may well be sound.
+  static Result<bool> is_sound(const std::filesystem::path& file, const base::Progress& progress = {});
   // Whether it is one of this program's.
   static bool is_practice(const std::filesystem::path& file);
   static Result<std::string> sha256_file(const std::filesystem::path& file);

@@ -71,15 +71,18 @@ std::string shown(const fs::path& copy) {
 
 std::string restore(const fs::path& file, const base::Progress& progress) {
   const auto alone = take(db::restore_lock::keep_others_out(), not_restored);
-  if (!BackupDb::is_sound(file, progress)) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
+  const auto sound = BackupDb::is_sound(file, progress);
+  if (!sound)
+    throw Failure(
+        {fmt::format("{}Die Datei lässt sich hier nicht lesen ({}). Kopieren Sie sie, und eine „-wal“-Datei "
+                     "daneben, in einen eigenen Ordner.",
+                     not_restored, sound.error().text)});
+  if (!*sound) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
   if (!BackupDb::is_practice(file)) throw Failure({"Die ausgewählte Datei ist keine Sicherung dieses Programms."});
   const std::scoped_lock turn(one_at_a_time);
   const fs::path safety_copy = take(BackupDb::restore_from(file, progress), not_restored);
   if (const auto opened = bring_up_to_date(); !opened) {
-    take(BackupDb::put_back(safety_copy),
-         "Die Sicherung ließ sich nicht öffnen, und die bisherigen Daten liegen nur "
-         "noch in der Sicherheitskopie " +
-             shown(safety_copy) + ": ");
+    take(BackupDb::put_back(safety_copy), not_restored);
     throw Failure({not_restored + opened.error().text + ". Die bisherigen Daten sind wieder da."});
   }
   return shown(safety_copy);

@@ -1,7 +1,10 @@
 #include "business/admin/backup.h"
 
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <fstream>
@@ -107,6 +110,10 @@ TEST_F(Backup, RefusesWhatIsNoSoundDatabaseBeforeAnythingIsWritten) {
     take(base::files::write(chosen, bytes));
     EXPECT_EQ(BackupManager::restore_from_file(chosen).error().text, no_database) << bytes.size();
   }
+  fs::create_directory(folder.path() / "unreadable.db");
+  EXPECT_TRUE(BackupManager::restore_from_file(folder.path() / "unreadable.db")
+                  .error()
+                  .text.starts_with("Wiederherstellung fehlgeschlagen: Die Datei lässt sich hier nicht lesen ("));
   fs::create_symlink(data_dir::db_path(), folder.path() / "link.db");
   EXPECT_EQ(BackupManager::restore_from_file(folder.path() / "link.db").error().text,
             "Wiederherstellung fehlgeschlagen: Die ausgewählte Datei ist die laufende Datenbank.");
@@ -245,10 +252,41 @@ TEST_F(Backup, AFullDiskLeavesNoHalfFileAndTheDatabaseAsItWas) {
 
   change();
   folder.database().exec("DROP TABLE ballast; VACUUM");
+  const PatientDb open_all_day = take(PatientDb::open());
   EXPECT_TRUE(with_little_room([&] {
                 return BackupManager::restore_backup(large);
               }).starts_with("Wiederherstellung fehlgeschlagen: "));
   EXPECT_EQ(patient_in(), "Nachher");
+  // And the disk does not stay full.
+  EXPECT_TRUE(files_in("", "pre-restore").empty());
+  EXPECT_EQ(fs::file_size(data_dir::db_path().string() + "-wal"), 0u);
+}
+
+// In a name space of its own, which this process never leaves.
+bool mount_small_disk(const fs::path& place) {
+  const std::string user = std::to_string(getuid()), group = std::to_string(getgid());
+  if (unshare(CLONE_NEWUSER | CLONE_NEWNS) != 0) return false;
+  std::ofstream("/proc/self/setgroups") << "deny";
+  std::ofstream("/proc/self/uid_map") << "0 " + user + " 1";
+  std::ofstream("/proc/self/gid_map") << "0 " + group + " 1";
+  return mount("tmpfs", place.c_str(), "tmpfs", 0, "size=30m") == 0;
+}
+
+// The log would fit, and the database that it grows into would not: nothing could be stored any more.
+TEST_F(Backup, ARestoreIsRefusedWhereItWouldFillTheDisk) {
+  grow();
+  const BackupRecord large = take(BackupManager::create_backup(""));
+  const fs::path disk = folder.path() / "disk";
+  fs::create_directory(disk);
+  if (!mount_small_disk(disk)) GTEST_SKIP() << "this system lets nobody mount a disk";
+  setenv("KESTROWANDELIN_DB", (disk / "new.db").c_str(), 1);
+  take(db::open_all_stores());
+  take(db::with_store(&PatientDb::insert, support::patient("Neu")));
+  const auto refused = BackupManager::restore_from_file(file_of(large));
+  ASSERT_FALSE(refused);
+  EXPECT_TRUE(refused.error().text.starts_with("Wiederherstellung fehlgeschlagen: Auf der Festplatte fehlen "));
+  EXPECT_EQ(patient_in(), "Neu");
+  umount2(disk.c_str(), MNT_DETACH);
 }
 
 TEST_F(Backup, DeletesOnlyFilesAmongTheBackups) {
