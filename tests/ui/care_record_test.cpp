@@ -217,6 +217,31 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   EXPECT_TRUE(screen.shows("[Allgemein] Patient: 1 · ") && screen.shows("Ruhige Nacht"));
 }
 
+TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
+  screen.open("vital_signs");
+  screen.type("Blutzucker", "8 mmol/l");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("in mg/dL"));
+  screen.type("Blutzucker", "180");
+  screen.open("medication");
+  screen.state.set_current_patient_id(1);
+  screen.open("vital_signs");
+  EXPECT_TRUE(screen.shows("Noch nicht gespeichert: die Werte von Jörg Groß <b> & Co (ID 2)"));
+  screen.click("Speichern");
+  EXPECT_FALSE(screen.shows("Noch nicht gespeichert"));
+  EXPECT_EQ(screen.state.get_current_patient_id(), 2);
+
+  screen.type("Notizen:", "müde");
+  screen.choose("Patient:", "Änne Adam (ID 1)");
+  EXPECT_EQ(screen.typed("Notizen:"), "müde");
+  screen.click("Speichern");
+  EXPECT_EQ(value("SELECT group_concat(patient_id || notes) FROM vital_signs"), "2,1müde");
+
+  screen.state.set_current_patient_id(2);
+  screen.click("Speichern");
+  EXPECT_EQ(value("SELECT max(id) || patient_id FROM vital_signs"), "32");
+}
+
 TEST_F(CareRecordPages, GenerateAndExportAReport) {
   const auto generate = [&] {
     screen.click("Bericht generieren");

@@ -62,13 +62,20 @@ class VitalSignsPage : public Page {
          row({wide(captioned("Notizen:", wide(notes_))), recorded_by_,
               button("Speichern", on(&VitalSignsPage::save)).suggested(),
               refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
-         status_, heading("Messverlauf"), column({titles_, history_}, Gap::none), trend_});
+         unsaved_, status_, heading("Messverlauf"), column({titles_, history_}, Gap::none), trend_});
     diastolic_.name_after("Diastolischer Blutdruck");
     for (SpinField* field : fields()) field->set_width_chars(5);
   }
 
+  // What was typed stays with its patient, whoever was chosen elsewhere meanwhile.
   void refill() override {
-    if (const auto listed = patient_.refill(state_); !listed) return show_no_history(listed.error());
+    const bool typed = has_typed_values();
+    if (const auto listed = typed ? patient_.refill() : patient_.refill(state_); !listed)
+      return show_no_history(listed.error());
+    const bool elsewhere = typed && patient_.patient() != state_.get_current_patient_id();
+    unsaved_.warn(!elsewhere           ? ""
+                  : patient_.patient() ? "Noch nicht gespeichert: die Werte von " + patient_.shown()
+                                       : "Noch nicht gespeichert: Bitte wählen Sie hier, wessen Werte das sind.");
     show_history();
   }
 
@@ -80,6 +87,11 @@ class VitalSignsPage : public Page {
 
   std::array<SpinField*, 8> fields() {
     return {&systolic_, &diastolic_, &heart_rate_, &temperature_, &blood_sugar_, &saturation_, &weight_, &pain_};
+  }
+
+  bool has_typed_values() {
+    return !notes_.trimmed().empty() ||
+           std::ranges::any_of(fields(), [](const SpinField* field) { return field->value() != 0.0; });
   }
 
   // To choose nobody here leaves the global patient alone.
@@ -108,6 +120,9 @@ class VitalSignsPage : public Page {
   }
 
   VitalSignReading entered() const {
+    // Many meters show an eighteenth of it.
+    if (blood_sugar_.get_text().lowercase().find("mol") != Glib::ustring::npos)
+      throw base::Failure({"Blutzucker: Bitte geben Sie den Wert in mg/dL ein (mmol/l × 18)."});
     return {.patient_id = take(patient_.value("Bitte wählen Sie einen Patienten.")),
             .blood_pressure_systolic = measured<int>(systolic_),
             .blood_pressure_diastolic = measured<int>(diastolic_),
@@ -133,7 +148,7 @@ class VitalSignsPage : public Page {
     notes_.set("");
     // Left on the button, a second key press would store an empty reading, and its message would replace the alarm.
     systolic_.grab_focus();
-    show_history();
+    choose_patient();  // whom the sidebar may not name any more
     history_.scroll_to_top();
   }
 
@@ -151,7 +166,7 @@ class VitalSignsPage : public Page {
   SpinField systolic_{0, 300}, diastolic_{0, 200}, heart_rate_{0, 300}, temperature_{0, 45, 0.1, 1},
       blood_sugar_{0, 600}, saturation_{0, 100}, weight_{0, 300, 0.1, 1}, pain_{0, 10};
   TextField notes_{"z.B. Patient fühlt sich wohl"}, recorded_by_{"Aufgenommen von", 22};
-  StatusLine status_;
+  StatusLine unsaved_, status_;
   Gtk::Widget& titles_ = history_columns.titles_of_list();
   CardList<VitalSignReading> history_{history_card};
   Label& trend_ = mono({});

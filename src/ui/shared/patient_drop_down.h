@@ -33,6 +33,8 @@ class PatientDropDown : public kit::Choice<std::optional<std::int64_t>> {
   PatientDropDown& steer(const app_state::AppState& state);
 
   std::optional<std::int64_t> patient() const { return chosen().value_or(std::nullopt); }
+  // The chosen entry as it reads.
+  std::string shown() const { return get_selected() < texts().size() ? texts()[get_selected()] : ""; }
   // The patient, or why there is none: the list could not be read, or else this sentence.
   base::Result<std::int64_t> value(const std::string& none = "Bitte wählen Sie zuerst einen Patienten aus.") const;
 
