@@ -64,6 +64,11 @@ constexpr auto table_of(ReportType) {
                     Row{ServiceCatalog, "services", "ServiceCatalog", "Leistungskatalog (Zeitraum)"}};
 }
 
+// Two kinds are of the whole service, whoever is chosen.
+constexpr bool covers_everybody(ReportType type) {
+  return type == ReportType::BudgetOverview || type == ReportType::ServiceCatalog;
+}
+
 enum class ReportFormat { Pdf, Csv };
 
 // The code is the ending of the file's name.

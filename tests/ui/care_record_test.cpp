@@ -258,15 +258,44 @@ TEST_F(CareRecordPages, GenerateAndExportAReport) {
   ASSERT_TRUE(file);
   EXPECT_TRUE(screen.shows(fmt::format("Patienten-Pflegeübersicht · CSV ({} Bytes)", file->size())));
 
+  const auto can_export = [&] {
+    return std::ranges::any_of(screen.all<Gtk::Button>(), [](const Gtk::Button* button) {
+      return button->get_label() == "Exportieren" && button->get_sensitive();
+    });
+  };
+  screen.choose("Typ:", "Abrechnungsübersicht");
+  const std::pair<const char*, std::function<void()>> changes[] = {
+      {"nothing", [] {}},
+      {"the format", [&] { screen.choose("Format:", "PDF"); }},
+      {"the kind", [&] { screen.choose("Typ:", "Patienten-Pflegeübersicht"); }},
+      {"the period", [&] { screen.type("Von:", "2025-01-01"); }},
+      {"the patient", [&] { screen.choose("Patient:", "Änne Adam (#1)"); }},
+      {"the patient elsewhere", [&] { screen.state.set_current_patient_id(2); }}};
+  for (const auto& [what, change] : changes) {
+    generate();
+    change();
+    EXPECT_EQ(can_export(), &what < &changes[2].first) << what;
+  }
+  EXPECT_FALSE(screen.shows("Patient │ Änne")) << "under the name of another";
+
   screen.choose("Patient:", "Alle Patienten");
   EXPECT_EQ(screen.state.get_current_patient_id(), 2);
   generate();
   EXPECT_TRUE(screen.shows("Fehler:\nBitte einen Patienten auswählen."));
-  for (Gtk::Button* button : screen.all<Gtk::Button>())
-    EXPECT_FALSE(button->get_label() == "Exportieren" && button->get_sensitive());
+  EXPECT_FALSE(can_export());
   screen.type("Bis:", "31.3.2025");
   generate();
   EXPECT_TRUE(screen.shows("Fehler:\nBis: Bitte"));
+
+  Gtk::DropDown& patient = *screen.all<Gtk::DropDown>().at(2);
+  const auto chosen = [&] { return std::dynamic_pointer_cast<Gtk::StringObject>(patient.get_selected_item()); };
+  screen.choose("Patient:", "Änne Adam (#1)");
+  for (const char* of_everybody : {"Leistungskatalog (Zeitraum)", "Budgetübersicht"}) {
+    screen.choose("Typ:", of_everybody);
+    EXPECT_TRUE(chosen()->get_string() == "Alle Patienten" && !patient.get_sensitive()) << of_everybody;
+  }
+  screen.choose("Typ:", "Abrechnungsübersicht");
+  EXPECT_TRUE(chosen()->get_string() == "Änne Adam (#1)" && patient.get_sensitive());
 }
 
 TEST_F(CareRecordPages, ShowTheNewestServicesAndSayWhatCannotBeRead) {

@@ -1,6 +1,7 @@
 #include "ui/pages/report_admin.h"
 
 #include <memory>
+#include <tuple>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -23,7 +24,8 @@ namespace {
 class GeneratorTab : public View {
  public:
   explicit GeneratorTab(const AppState& state) : state_(state) {
-    add({row({captioned("Typ:", type_), captioned("Format:", format_)}, Gap::wide),
+    add({row({captioned("Typ:", type_.on_change(on(&GeneratorTab::show_patient))), captioned("Format:", format_)},
+             Gap::wide),
          row({captioned("Von:", from_), captioned("Bis:", to_),
               captioned("Patient:", patient_.on_change(on(&GeneratorTab::choose_patient)))},
              Gap::wide),
@@ -33,6 +35,7 @@ class GeneratorTab : public View {
     const base::dates::Date today = base::dates::today();
     from_.set(today.year() / today.month() / 1);
     to_.set(today.year() / today.month() / date::last);
+    for (DateField* day : {&from_, &to_}) day->signal_changed().connect(on(&GeneratorTab::lock_outdated));
     export_.set_sensitive(false);
     preview_.view().set_wrap_mode(Gtk::WrapMode::NONE);
     preview_.set_policy(Gtk::PolicyType::AUTOMATIC, Gtk::PolicyType::AUTOMATIC);
@@ -40,12 +43,16 @@ class GeneratorTab : public View {
   }
 
   void refill() override {
-    if (const auto listed = patient_.refill(state_); !listed) status_.failed(listed.error().text);
+    if (const auto listed = patient_.refill(); !listed) status_.failed(listed.error().text);
+    if (const auto global = state_.get_current_patient_id()) wanted_patient_ = global;
+    show_patient();
     show_history();
   }
 
  private:
   using Report = std::shared_ptr<const ReportData>;  // a worker reads it, too
+  // What a report is about: the patient, the kind and the period.
+  using Subject = std::tuple<std::optional<std::int64_t>, std::optional<ReportType>, std::string, std::string>;
   struct Exported {
     GeneratedReport file;
     Result<std::int64_t> in_history;
@@ -63,7 +70,24 @@ class GeneratorTab : public View {
 
   // "Alle Patienten" leaves the global patient alone.
   void choose_patient() {
-    if (const auto patient = patient_.patient()) state_.set_current_patient_id(*patient);
+    wanted_patient_ = patient_.patient();
+    lock_outdated();
+    if (wanted_patient_) state_.set_current_patient_id(*wanted_patient_);
+  }
+
+  void show_patient() {
+    const bool everybody = covers_everybody(type_.chosen().value_or(ReportType()));
+    patient_.set_sensitive(!everybody);
+    patient_.select(everybody ? std::nullopt : wanted_patient_);
+    lock_outdated();
+  }
+
+  Subject subject() const { return {patient_.patient(), type_.chosen(), from_.typed(), to_.typed()}; }
+  // The file would hold something else than the page says. Nobody's report may stand under another name.
+  void lock_outdated() {
+    if (subject() == reported_) return;
+    export_.set_sensitive(false);
+    if (std::get<0>(reported_) != patient_.patient()) preview_.set("");
   }
 
   Result<ReportParams> params() const {
@@ -77,6 +101,7 @@ class GeneratorTab : public View {
 
   void generate() {
     const auto wanted = params();
+    reported_ = subject();
     if (!wanted) return show_report(tl::unexpected(wanted.error()));
     // Even to forget a million rows takes its time, so the worker does that, too.
     auto work = [wanted = *wanted, before = std::move(report_)](const base::Progress& progress) mutable {
@@ -88,7 +113,10 @@ class GeneratorTab : public View {
   }
 
   void show_report(Result<ReportData> report) {
-    export_.set_sensitive(report.has_value());
+    const bool still_wanted = subject() == reported_;
+    export_.set_sensitive(report && still_wanted);
+    if (!still_wanted)
+      return preview_.set("Typ, Zeitraum oder Patient wurden geändert. Bitte generieren Sie den Bericht neu.");
     if (!report) return preview_.set("Fehler:\n" + report.error().text);
     preview_.set(business::reporting::preview_text(*report, 500));
     report_ = std::make_shared<const ReportData>(std::move(*report));
@@ -106,6 +134,7 @@ class GeneratorTab : public View {
   }
 
   void show_export(const Result<Exported>& exported) {
+    lock_outdated();
     if (!exported) return preview_.set("Export-Fehler:\n" + exported.error().text);
     const auto& [file, in_history] = *exported;
     preview_.set(fmt::format("Bericht exportiert:\nDatei: {}\nGröße: {} Bytes\nFormat: {}", file.file_path,
@@ -116,6 +145,8 @@ class GeneratorTab : public View {
 
   AppState state_;
   Report report_;
+  Subject reported_;
+  std::optional<std::int64_t> wanted_patient_;  // for the kinds that have one
   Choice<ReportType> type_{choices_of<ReportType>()};
   Choice<ReportFormat> format_{choices_of<ReportFormat>()};
   DateField from_{"JJJJ-MM-TT", DateForm::iso}, to_{"JJJJ-MM-TT", DateForm::iso};
