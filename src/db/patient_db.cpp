@@ -2,6 +2,7 @@
 
 #include <fmt/format.h>
 
+#include "base/numbers.h"
 #include "base/text.h"
 #include "db/billed.h"
 #include "models/sync_token.h"
@@ -212,6 +213,18 @@ Result<std::optional<Patient>> PatientDb::get_by_id(std::int64_t id) const {
   return attempt([&] {
     auto found = read_patients<Patient>(query(*connection_, select_patients<Patient>() + "WHERE id = ?1", id));
     return found.empty() ? std::nullopt : std::optional(std::move(found.front()));
+  });
+}
+
+Result<std::optional<std::int64_t>> PatientDb::id_by_number(const std::string& number) const {
+  return attempt([&]() -> std::optional<std::int64_t> {
+    const auto id = base::numbers::parse<std::int64_t>(number);
+    SQLite::Statement found = query(*connection_,
+                                    "SELECT id FROM patients WHERE id = ?1 OR upper(trim(insurance_id)) = upper(?2) "
+                                    "ORDER BY id = ?1 DESC LIMIT 1",
+                                    id, number);
+    if (number.empty() || !found.executeStep()) return std::nullopt;
+    return value_at<std::int64_t>(found, 0);
   });
 }
 

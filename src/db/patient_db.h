@@ -52,6 +52,8 @@ class PatientDb {
   // left out.
   Result<std::vector<PatientName>> names(const std::string& text = "") const;
   Result<std::optional<Patient>> get_by_id(std::int64_t id) const;
+  // The id of whoever has that number as id, or else as insurance number.
+  Result<std::optional<std::int64_t>> id_by_number(const std::string& number) const;
   // Whole patients, or a PatientSummary of each.
   template <class Record = Patient>
   Result<std::vector<Record>> get_all() const;

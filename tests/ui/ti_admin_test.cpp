@@ -2,6 +2,7 @@
 
 #include "business/telematics/ti_abstraction.h"
 #include "support/certificates.h"
+#include "support/hand.h"
 #include "support/http_server.h"
 #include "support/screen.h"
 #include "support/telematics.h"
@@ -77,6 +78,7 @@ TEST_F(TiPage, AsksAndSendsInTheSimulation) {
 TEST_F(TiPage, TakesMedicationAndATransferSheetIntoTheRecord) {
   open("ti");
   click("Medikation & PIO");
+  expect_told("eMP in ePA hochladen", "Upload: Bitte Patienten-ID eingeben.");
   type("Patienten-ID / Versichertennummer", "1");
   press("eRezepte übernehmen");
   const std::string prescribed = note();
@@ -99,6 +101,61 @@ TEST_F(TiPage, TakesMedicationAndATransferSheetIntoTheRecord) {
   type("Patienten-ID", "1");
   press("Abfragen");
   EXPECT_TRUE(shows("] eML · ") && shows("] eMP · ") && shows("] PIO-Ueberleitungsbogen · "));
+}
+
+TEST_F(TiPage, PassesNothingOnToTheNextPatient) {
+  support::store_insured("Groß", "B987654321");
+  support::Hand hand;
+  open("ti");
+  const auto name = [&](const char* field, const char* number) {
+    hand.click(field);
+    hand.key("ctrl+a");
+    hand.key("Delete");
+    hand.type(number);
+    hand.key("Tab");
+  };
+  click("eLNW");
+  const auto ticked = [] { return all<Gtk::CheckButton>().at(0)->get_active(); };
+  const auto fill = [&](const char* confirming) {
+    type("Name der pflegebedürftigen Person", confirming);
+    type("Leistungen:", "Waschen");
+    if (!ticked()) click("SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)");
+  };
+  const auto filled = [&] {
+    return fmt::format("{}, {}, {}", typed("Name der pflegebedürftigen Person"), typed("Leistungen:"), ticked());
+  };
+  fill("Eva");
+  name("Patienten-ID", "1");
+  name("Patienten-ID", "9");  // nobody's
+  name("Patienten-ID", "1");
+  EXPECT_EQ(filled(), "Eva, Waschen, true");
+  name("Patienten-ID", "2");
+  EXPECT_EQ(filled(), ", , false");
+  name("Patienten-ID", "");
+  fill("Eva");
+  name("Patienten-ID", "1");
+  EXPECT_EQ(filled(), "Eva, Waschen, false") << "typed for the next patient, but for the tick";
+
+  click("Medikation & PIO");
+  constexpr char number[] = "Patienten-ID / Versichertennummer";
+  name(number, "1");
+  press("eRezepte übernehmen");
+  name(number, "a123456789");
+  EXPECT_NE(note(), "") << "the same patient";
+  name(number, "2");
+  EXPECT_EQ(note(), "");
+  expect_told("eMP in ePA hochladen", "Die Zeilen gehörten zu einem anderen Patienten");
+  type("Patienten-ID", "1");
+  type("Diagnose", "Diabetes");
+  name("Patienten-ID", "2");
+  name("Patienten-ID", "1");
+  EXPECT_EQ(typed("Diagnose"), "");
+
+  ask_about_the_patient("VSDM");
+  finish_work();
+  EXPECT_NE(note(), "");
+  choose("Patient:", "Eva Groß (#2)");
+  EXPECT_EQ(note(), "");
 }
 
 TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
@@ -125,6 +182,7 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
   click("SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)");
   press("eLNW signieren & per KIM senden");
   EXPECT_TRUE(shows(" | 2026-03-01 – 2026-03-31 | signiert | QES-CMS-SHA256 | KIM: KIM-") && shows(" (Simulation)"));
+  EXPECT_FALSE(all<Gtk::CheckButton>().at(0)->get_active()) << "a proof needs a confirmation of its own";
   auto database = folder.database();
   EXPECT_EQ(support::value(database, "SELECT service_summary || patient_confirmation_method FROM elnw_nachweise"),
             "Waschenvideo");

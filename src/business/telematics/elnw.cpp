@@ -7,6 +7,7 @@
 #include "base/files.h"
 #include "base/json.h"
 #include "base/text.h"
+#include "business/telematics/patient_care.h"
 #include "business/telematics/ti_texts.h"
 #include "db/audit_db.h"
 
@@ -60,6 +61,20 @@ Result<> check(const PatientConfirmation& confirmation) {
                             confirmation.method));
   if (blank(confirmation.consent_text)) return fail("Einwilligungserklärung fehlt");
   return {};
+}
+
+// A month's name is an end, too, and stands nowhere in the calendar.
+std::optional<base::dates::Date> day_in(const std::string& end) {
+  const auto day = base::dates::parse_date(base::text::trim(end));
+  return day ? day : base::dates::parse_shown(end);
+}
+
+Result<> check(const Elnw& proof) {
+  if (blank(proof.period_from) || blank(proof.period_to)) return fail("Bitte Beginn und Ende des Zeitraums angeben.");
+  const auto from = day_in(proof.period_from), to = day_in(proof.period_to);
+  if (from && to && *to < *from) return fail("Das Ende des Zeitraums liegt vor dem Beginn.");
+  if (blank(proof.service_summary)) return fail("Bitte die erbrachten Leistungen angeben.");
+  return patient_care::patient(proof.patient_id).map([](const auto&) {});
 }
 
 void confirm(Elnw& proof, const PatientConfirmation& confirmation) {
@@ -145,6 +160,7 @@ Result<ElnwDb> open_store() { return prefixed("eLNW-Datenbank nicht verfügbar: 
 Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
                const std::string& recipient) {
   if (blank(recipient)) return fail("Bitte Empfänger-Telematik-ID angeben.");
+  if (auto complete = check(proof); !complete) return complete;
   return db::attempt([&] {
     ElnwDb store = take(open_store());
     // Another program, or this one before the clock was set back, may have used the millisecond.

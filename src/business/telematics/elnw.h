@@ -43,8 +43,8 @@ Result<std::string> send_via_kim(const KonnektorAdapter& adapter, Elnw& proof, c
 
 Result<ElnwDb> open_store();
 
-// The whole way for a new proof, with the configured certificate and Telematik-ID. Only what was sent is stored. An
-// error names its step.
+// The whole way for a new proof of a stored patient, with the configured certificate and Telematik-ID. Only what was
+// sent is stored. An error names its step.
 Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
                const std::string& recipient);
 

@@ -74,6 +74,7 @@ bool holds_medication(const EpaDocument& document) {
 
 Result<std::string> upload(const KonnektorAdapter& adapter, const std::string& patient_id, const Entries& entries,
                            Kind kind) {
+  if (text::trim(patient_id).empty()) return fail("Bitte Patienten-ID eingeben.");
   const auto content = build_bundle(patient_id, entries, kind).map(base::json::pretty);
   if (!content) return content;
   // A list has only the limit of the back end.

@@ -201,6 +201,28 @@ TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
   EXPECT_EQ(stored().size(), 2U) << "a proof with the id of a stored one must not replace it";
 }
 
+TEST_F(Gateway, TakesNoIncompleteProofOfService) {
+  const support::KimCertificate signer(folder.path() / "kim");
+  base::take(TiEngine::save_config({.telematik_id = "3-1"}));
+  server.answer("POST /kim/messages", "m-7");
+  const elnw::PatientConfirmation confirmation{.name = "Eva", .confirmed = true};
+  constexpr char no_period[] = "Bitte Beginn und Ende des Zeitraums angeben.";
+  constexpr char no_order[] = "Das Ende des Zeitraums liegt vor dem Beginn.";
+  const std::tuple<int, const char*, const char*, const char*, const char*> cases[] = {
+      {9999, "2026-03-01", "2026-03-31", "Waschen", "Patient nicht gefunden."},
+      {1, " ", "2026-03-31", "Waschen", no_period},
+      {1, "2026-03-01", "", "Waschen", no_period},
+      {1, "2026-03-01", "2026-03-31", "\n", "Bitte die erbrachten Leistungen angeben."},
+      {1, "2026-03-31", "1.3.2026", "Waschen", no_order},
+      {1, "01.03.2026", " 2026-03-01 ", "Waschen", "(no error)"},
+      {1, "März", "Februar", "Waschen", "(no error)"}};
+  for (const auto& [patient, from, to, services, expected] : cases)
+    EXPECT_EQ(refusal(elnw::issue(adapter(), elnw::Elnw::create(patient, from, to, services), confirmation, "kasse")),
+              expected)
+        << patient << from << to << services;
+  EXPECT_EQ(server.requests().size(), 2U);
+}
+
 TEST_F(Gateway, ReadsItsInboxLeniently) {
   server.answer("GET /kim/messages", R"([{"id":"1","isRead":"yes","subject":5}, 7,
       {"senderTelematikId":"a","recipientTelematikId":"b","subject":"s","body":"t","sentAt":"z","isRead":true}])");

@@ -27,9 +27,11 @@ class ElnwTab : public Tab {
               "mit Name, Zeitpunkt, Verfahren und Einwilligungswortlaut erfasst; der Pflegedienst signiert zusätzlich "
               "mit "
               "KX_KIM_CERT_PEM / KX_KIM_KEY_PEM (QES-CMS)."),
-         row({patient_, wide(recipient_), from_, to_}), captioned_above("Leistungen:", services_),
-         row({wide(name_), captioned("Verfahren:", method_)}), captioned_above("Wortlaut der Einwilligung:", consent_),
-         confirmed_, row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});
+         row({patient_.on_other_patient(PatientIdField::Unknown::slip, on(&ElnwTab::forget)), wide(recipient_), from_,
+              to_}),
+         captioned_above("Leistungen:", services_), row({wide(name_), captioned("Verfahren:", method_)}),
+         captioned_above("Wortlaut der Einwilligung:", consent_), confirmed_,
+         row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});
   }
 
   void begin() override {
@@ -37,7 +39,17 @@ class ElnwTab : public Tab {
   }
 
  private:
+  // What was typed after the number had been emptied may be the next patient's already.
+  void forget(bool emptied) {
+    confirmed_.set(false);
+    proofs_.show_notice("");
+    if (emptied) return;
+    name_.set("");
+    services_.set("");
+  }
+
   void send() {
+    patient_.settle();
     if (!patient_.id()) return tell("Ungültige Patienten-ID.");
     const auto proof = Elnw::create(*patient_.id(), from_.typed(), to_.typed(), services_.typed());
     // The consent travels in an attribute, where a reader takes a line break for a blank and then finds another hash.
@@ -54,7 +66,11 @@ class ElnwTab : public Tab {
         on(&ElnwTab::sent));
   }
 
-  void sent(const Result<>& outcome) { outcome ? list() : tell(outcome.error().text); }
+  void sent(const Result<>& outcome) {
+    if (!outcome) return tell(outcome.error().text);
+    confirmed_.set(false);  // it was the confirmation of this proof
+    list();
+  }
 
   void take_over() {
     const std::string file = phone_ses_path();
@@ -79,6 +95,7 @@ class ElnwTab : public Tab {
   }
 
   void list() {
+    patient_.settle();
     if (const auto patient = patient_.id())
       proofs_.fill(with_store(&ElnwDb::list_by_patient, *patient), "Keine Nachweise für diesen Patienten.");
   }

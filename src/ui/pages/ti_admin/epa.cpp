@@ -21,7 +21,10 @@ class EpaTab : public Tab {
              {hint("Erstellt automatisch einen FHIR-R4-Bundle mit Patient-, Composition- und Procedure-Ressourcen aus "
                    "der Datenbank und lädt ihn in die ePA."),
               row({uploaded_patient_, upload_.suggested()})}),
-         heading("Dokumente abfragen"), row({listed_patient_, query_}), documents_, count_});
+         heading("Dokumente abfragen"),
+         row({listed_patient_.on_other_patient(PatientIdField::Unknown::somebody, sigc::hide(on(&EpaTab::forget))),
+              query_}),
+         documents_, count_});
   }
 
   void begin() override { simulated_.set_visible(backend_.adapter().simulated()); }
@@ -44,10 +47,16 @@ class EpaTab : public Tab {
     refresh_epa_list();
   }
 
+  void forget() {
+    count_.clear();
+    documents_.show_notice("");
+  }
+
   void refresh_epa_list() {
     const std::string patient = listed_patient_.typed();
-    count_.clear();
-    documents_.show_notice(patient.empty() ? "Bitte Patienten-ID eingeben und Abfragen klicken." : "");
+    listed_patient_.settle();
+    forget();
+    if (patient.empty()) documents_.show_notice("Bitte Patienten-ID eingeben und Abfragen klicken.");
     if (patient.empty()) return;
     backend_.request(
         {listed_patient_, query_},
@@ -62,7 +71,7 @@ class EpaTab : public Tab {
 
   Label& simulated_ = hint("Dateibasierter Mock-Modus. Dokumente werden in epa_documents/ gespeichert.");
   PatientIdField uploaded_patient_{"Patienten-ID (z.B. 1, 2, 3…)", 26};
-  DigitsField listed_patient_{"Patienten-ID", 26};
+  PatientIdField listed_patient_{"Patienten-ID", 26};
   Button upload_{"FHIR-Bundle erstellen & hochladen", on(&EpaTab::upload)},
       query_{"Abfragen", on(&EpaTab::refresh_epa_list)};
   CardList<EpaDocument> documents_{line_of};

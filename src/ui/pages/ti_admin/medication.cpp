@@ -12,7 +12,9 @@ using business::pio::Ueberleitungsbogen;
 class MedicationSection : public Tab {
  public:
   explicit MedicationSection(Backend& backend) : Tab(backend) {
-    add({heading("eML / eMP — Medikationsliste und -plan"), row({patient_, prescribed_}),
+    add({heading("eML / eMP — Medikationsliste und -plan"),
+         row({patient_.on_other_patient(PatientIdField::Unknown::somebody, sigc::hide(on(&MedicationSection::forget))),
+              prescribed_}),
          hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. 02567012 | Ibuprofen "
               "400 mg | 1-0-1 | active | 2026-01-01 | 2026-02-01 | Dr. Muster)"),
          lines_, record_});
@@ -23,7 +25,13 @@ class MedicationSection : public Tab {
 
   Items controls() { return {patient_, prescribed_, lines_, record_}; }
 
+  void forget() {
+    forgotten_ = !lines_.trimmed().empty();
+    lines_.set("");
+  }
+
   void take_prescribed() {
+    patient_.settle();
     if (!patient_.id()) return tell("Bitte eine numerische Patienten-ID eingeben.");
     backend_.request(
         controls(),
@@ -32,6 +40,10 @@ class MedicationSection : public Tab {
   }
 
   void upload(Upload send, const char* sent) {
+    patient_.settle();
+    // The press that left the number emptied the lines, and an empty plan would replace the new patient's.
+    if (std::exchange(forgotten_, false) && lines_.trimmed().empty())
+      return tell("Die Zeilen gehörten zu einem anderen Patienten und wurden entfernt.");
     const auto entries = parse_entries(lines_.typed());
     if (!entries) return tell(entries.error().text);
     backend_.request(
@@ -41,6 +53,7 @@ class MedicationSection : public Tab {
   }
 
   void load() {
+    patient_.settle();
     if (patient_.trimmed().empty()) return tell("Bitte Patienten-ID eingeben.");
     backend_.request(
         controls(),
@@ -60,6 +73,7 @@ class MedicationSection : public Tab {
   PatientIdField patient_{"Patienten-ID / Versichertennummer", 32};
   Button prescribed_{"eRezepte übernehmen", on(&MedicationSection::take_prescribed)};
   NoteField lines_{3};
+  bool forgotten_ = false;
   Gtk::Box& record_ =
       row({button("eML in ePA hochladen", on(&MedicationSection::upload, &upload_list, "eML hochgeladen. ID: ")),
            button("eMP in ePA hochladen", on(&MedicationSection::upload, &upload_plan, "eMP hochgeladen. ID: ")),
@@ -71,7 +85,7 @@ class TransferSection : public Tab {
   explicit TransferSection(Backend& backend) : Tab(backend) {
     using Sheet = Ueberleitungsbogen;
     add({heading("PIO — Überleitungsbogen"),
-         grid({{field(&Sheet::patienten_id, "Patienten-ID"),
+         grid({{field(&Sheet::patienten_id, patient_, "Patienten-ID"),
                 field(&Sheet::patientenname, "Name der pflegebedürftigen Person"),
                 field(&Sheet::datum, fmt::format("Datum ({})", base::dates::format(base::dates::today())))},
                {field(&Sheet::einrichtung_von, "Einrichtung von"),
@@ -86,18 +100,30 @@ class TransferSection : public Tab {
                      button("FHIR anzeigen", on(&TransferSection::print, &business::pio::to_fhir_text)), upload_})}},
               Gap::tight),
          output_});
+    patient_.on_other_patient(PatientIdField::Unknown::slip, on(&TransferSection::forget));
   }
 
  private:
   using Member = std::string Ueberleitungsbogen::*;
 
   Item field(Member member, const std::string& placeholder) {
-    TextField& made = make<TextField>(placeholder);
-    fields_.emplace_back(member, &made);
-    return wide(with_tooltip(made, placeholder));
+    return field(member, make<TextField>(placeholder), placeholder);
+  }
+  Item field(Member member, TextField& entry, const std::string& placeholder) {
+    fields_.emplace_back(member, &entry);
+    return wide(with_tooltip(entry, placeholder));
   }
 
-  Ueberleitungsbogen collect_pio() const {
+  // What was typed after the number had been emptied may be the next patient's already.
+  void forget(bool emptied) {
+    output_.set("");
+    if (emptied) return;
+    for (const auto& [member, entry] : fields_)
+      if (entry != &patient_) entry->set("");
+  }
+
+  Ueberleitungsbogen collect_pio() {
+    patient_.settle();
     Ueberleitungsbogen sheet;
     for (const auto& [member, entry] : fields_) sheet.*member = entry->typed();
     return business::pio::completed(sheet);
@@ -117,7 +143,8 @@ class TransferSection : public Tab {
         on(&TransferSection::tell_id, "PIO hochgeladen. ID: ", "Upload: "));
   }
 
-  std::vector<std::pair<Member, const TextField*>> fields_;
+  PatientIdField patient_{"Patienten-ID"};
+  std::vector<std::pair<Member, TextField*>> fields_;
   Button upload_{"In ePA hochladen", on(&TransferSection::upload)};
   Output output_{14};
 };

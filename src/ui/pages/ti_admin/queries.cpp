@@ -14,11 +14,15 @@ class QueryTab : public Tab {
 
   QueryTab(Backend& backend, const std::string& label, Query query)
       : Tab(backend), query_(query), ask_(label, on(&QueryTab::ask)) {
-    add({row({captioned("Patient:", patients_), ask_.suggested()}), output_});
+    add({row({captioned("Patient:", patients_.on_change(on(&QueryTab::forget))), ask_.suggested()}), output_});
   }
 
   // Where the patients cannot be read, the drop-down says so itself.
-  void refill() override { static_cast<void>(patients_.refill()); }
+  void refill() override {
+    const auto before = patients_.patient();
+    static_cast<void>(patients_.refill());
+    if (patients_.patient() != before) forget();
+  }
 
  private:
   void ask() {
@@ -29,6 +33,8 @@ class QueryTab : public Tab {
         [query = query_, id = *patient](const KonnektorAdapter& adapter) { return query(adapter, id); },
         on(&QueryTab::print));
   }
+
+  void forget() { output_.set(""); }
 
   void print(const Result<std::string>& answer) { output_.set(answer ? *answer : "Fehler:\n" + answer.error().text); }
 

@@ -33,6 +33,20 @@ class PatientIdField : public kit::DigitsField {
  public:
   using DigitsField::DigitsField;
   std::optional<std::int64_t> id() const { return base::numbers::parse<std::int64_t>(typed()); }
+
+  // What stands beside the number belongs to its patient, and must not pass to the next. This calls back once the field
+  // has been left with another patient than before, and says whether it stood empty in between. An id and an insurance
+  // number name the same patient. A number that is not stored is a slip, or somebody whom only the gateway knows.
+  enum class Unknown { slip, somebody };
+  PatientIdField& on_other_patient(Unknown unknown, sigc::slot<void(bool emptied)> forget);
+  // The same for a button's work, whether or not the button took the keyboard.
+  void settle();
+
+ private:
+  Unknown unknown_ = Unknown::slip;
+  sigc::slot<void(bool emptied)> forget_;
+  std::string patient_;
+  bool emptied_ = false;
 };
 
 Tab& create_config_tab(Backend& backend);
