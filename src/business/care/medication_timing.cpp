@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/numbers.h"
 #include "base/text.h"
 
 namespace business::medication_timing {
@@ -52,11 +53,13 @@ std::optional<PerSlot<bool>> read_pattern(std::string_view rest) {
   return has_number && places >= 3 ? std::optional(marked) : std::nullopt;
 }
 
+// Whatever is not ASCII is a letter here, but for quotation marks, which nobody writes into a plan.
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c & 0x80); }
+
 std::vector<std::string_view> words_of(std::string_view rest) {
   std::vector<std::string_view> words;
   while (!rest.empty()) {
-    // Whatever is not ASCII is a letter here, but for quotation marks, which nobody writes into a plan.
-    const auto word = take_while(rest, [](char c) { return (c >= 'a' && c <= 'z') || (c & 0x80); });
+    const auto word = take_while(rest, is_letter);
     if (word.empty())
       rest.remove_prefix(1);
     else
@@ -70,7 +73,7 @@ PerSlot<bool> read_words(const std::vector<std::string_view>& words) {
   for (const std::string_view word : words) {
     constexpr PerSlot<std::string_view> beginnings{"morgen", "mittag", "abend", "nacht"};
     for (std::size_t slot = 0; slot < marked.size(); ++slot) marked[slot] |= word.starts_with(beginnings[slot]);
-    marked[0] |= word == "früh" || word == "frühstück";
+    marked[0] |= word == "früh" || word == "frühstück" || word == "frühmorgens";
   }
   return marked;
 }
@@ -98,6 +101,27 @@ std::size_t nearest_slot(minutes time, const PerSlot<bool>& of) {
   return *std::ranges::min_element(places, {}, key);
 }
 
+// "1 Tablette um 18 Uhr" is none for the morning. "Nicht nach 16 Uhr" is no time at which it is taken.
+bool has_only_later_times(std::string_view rest) {
+  constexpr std::array limits{"nach", "vor", "bis", "ab"};
+  std::string_view before;
+  bool later = false;
+  while (!rest.empty()) {
+    const auto number = take_while(rest, [](char c) { return (c >= '0' && c <= '9') || c == ':' || c == '.'; });
+    const auto word = take_while(rest, is_letter);
+    if (!word.empty()) before = word;
+    if (number.empty() && word.empty()) rest.remove_prefix(1);
+    const auto hour = base::numbers::parse<int>(number.substr(0, number.find_first_of(":.")));
+    if (!hour || !word.empty()) continue;
+    skip_blanks(rest);
+    if (!rest.starts_with("uhr") && number.find(':') == std::string_view::npos) continue;
+    if (std::ranges::count(limits, before) > 0) continue;
+    if (nearest_slot(std::chrono::hours(*hour), {true, true, true, true}) == 0) return false;
+    later = true;
+  }
+  return later;
+}
+
 }  // namespace
 
 PerSlot<bool> slots_of(std::string_view timing) {
@@ -105,7 +129,8 @@ PerSlot<bool> slots_of(std::string_view timing) {
   if (const auto pattern = read_pattern(text)) return *pattern;
   const auto words = words_of(text);
   auto marked = read_words(words);
-  if (std::ranges::count(marked, true) == 0) marked[0] = text.starts_with('1') && !begins_with_time(text, words);
+  if (std::ranges::count(marked, true) == 0)
+    marked[0] = text.starts_with('1') && !begins_with_time(text, words) && !has_only_later_times(text);
   return marked;
 }
 

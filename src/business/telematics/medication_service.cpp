@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
 #include "base/digits.h"
 #include "base/stamp.h"
@@ -33,12 +34,56 @@ std::string profile_of(Kind kind) { return fmt::format("{}/fhir/StructureDefinit
 
 bool is_pzn(std::string_view digits) { return digits.size() == 8 && base::digits::only(digits); }
 
+// A dosage that has codes and numbers in place of a text: "morgens 1 Tablette".
+std::string spelled_out(const Json& dosage) {
+  static const std::map<std::string, const char*> words{
+      {"MORN", "morgens"},  {"NOON", "mittags"},  {"EVE", "abends"},      {"NIGHT", "zur Nacht"}, {"mon", "montags"},
+      {"tue", "dienstags"}, {"wed", "mittwochs"}, {"thu", "donnerstags"}, {"fri", "freitags"},    {"sat", "samstags"},
+      {"sun", "sonntags"},  {"h", "Stunde(n)"},   {"d", "Tag(en)"},       {"wk", "Woche(n)"},     {"mo", "Monat(en)"}};
+  constexpr std::pair<std::string_view, const char*> parts[] = {{"/timing/repeat/when/", "{}"},
+                                                                {"/timing/repeat/dayOfWeek/", "{}"},
+                                                                {"/timing/repeat/timeOfDay/", "{} Uhr"},
+                                                                {"/timing/repeat/frequency", "{}x"},
+                                                                {"/timing/repeat/periodUnit", "{}"},
+                                                                {"/timing/repeat/period", "in {}"},
+                                                                {"/doseAndRate/0/doseQuantity/value", "{}"},
+                                                                {"/doseAndRate/0/doseQuantity/unit", "{}"},
+                                                                {"/doseAndRate/0/doseQuantity/", ""},  // its codes
+                                                                {"/asNeededBoolean", "bei Bedarf"},
+                                                                {"/patientInstruction", "{}"},
+                                                                {"/sequence", ""},
+                                                                {"/text", ""}};
+  std::vector<std::string> said;
+  bool whole = true;
+  const Json leaves = dosage.flatten();
+  for (const auto& [path, value] : leaves.items()) {
+    if (value.is_null() || value == false) continue;
+    const auto part = std::ranges::find_if(parts, [&path = path](const auto& each) {
+      return each.first.ends_with('/') ? path.starts_with(each.first) : path == each.first;
+    });
+    if (part == std::end(parts)) {
+      whole = false;
+      continue;
+    }
+    std::string word = value.is_string() ? value.get<std::string>() : text::replace_all(value.dump(), ".", ",");
+    if (const auto known = words.find(word); known != words.end()) word = known->second;
+    said.push_back(fmt::format(fmt::runtime(part->second), word));
+  }
+  std::erase(said, "");
+  if (!whole) said.push_back("(weitere Angaben in der ePA)");
+  return text::join(said, " ");
+}
+
 // All that the resource says about taking the medicine: the lines that people edit have no other place for it.
 std::string dosage_in(const Json& resource) {
   std::vector<std::string> texts;
   for (const char* name : {"dosage", "dosageInstruction", "note"})  // the second is a prescription's
     if (const Json& list = member(resource, name); list.is_array())
-      for (const Json& each : list) texts.push_back(text_of(each, "text"));
+      for (const Json& each : list) {
+        texts.push_back(text_of(each, "text"));
+        if (texts.back().empty() && each.is_object() && name != std::string_view("note"))
+          texts.back() = spelled_out(each);
+      }
   std::erase(texts, "");
   return text::join(texts, ", ");
 }

@@ -70,6 +70,19 @@ TEST(MedicationBundle, OfOthersIsReadForWhatItHas) {
           {"system":"http://fhir.de/CodeSystem/bfarm/pzn","code":"3"}]},"medicationReference":{"text":"B"}}}]})")
           .value(),
       (Entries{{.name = "A", .dosage = "morgens 12 IE, abends 18 IE, s.c.", .status = "active", .from = "d"}, {}}));
+  const std::pair<const char*, const char*> without_text[] = {
+      {R"({"timing":{"repeat":{"when":["MORN","EVE"]}},"doseAndRate":[{"doseQuantity":{"value":0.5,"unit":"Tablette",
+        "system":"x","code":"1"}}],"sequence":1})",
+       "morgens abends 0,5 Tablette"},
+      {R"({"timing":{"repeat":{"dayOfWeek":["mon"],"timeOfDay":["08:00"]}},"asNeededBoolean":false})",
+       "montags 08:00 Uhr"},
+      {R"({"timing":{"repeat":{"frequency":1,"period":3,"periodUnit":"d"}},"maxDosePerPeriod":{"value":4}})",
+       "1x in 3 Tag(en) (weitere Angaben in der ePA)"}};
+  for (const auto& [dosage, expected] : without_text) {
+    const std::string statement = fmt::format(R"({{"resourceType":"MedicationStatement","dosage":[{}]}})", dosage);
+    const auto read = parse_epa_document(R"({"resourceType":"Bundle","entry":[{"resource":)" + statement + "}]}");
+    EXPECT_EQ(read.value().at(0).dosage, expected);
+  }
   EXPECT_EQ(refusal(parse_epa_document("[]")), "Kein FHIR-Bundle");
   EXPECT_EQ(refusal(parse_epa_document(R"({"resourceType":"Bundle","entry":{}})")), "Bundle enthält keine Einträge");
 }
