@@ -4,6 +4,7 @@
 #include "db/deployment_db.h"
 #include "db/visit_db.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/new_day.h"
 #include "ui/kit/presses.h"
 
 namespace ui::calendar_view {
@@ -59,9 +60,11 @@ class CalendarPage : public Page {
                        text(colored(red, "■") + " Heute")},
                       Gap::wide)),
          status_, scrolled(month_grid_), framed("Details", {details_})});
+    refill_each_day(*this);
   }
 
   void refill() override {
+    if (month_ == std::exchange(this_month_, this_month())) month_ = this_month_;
     title_.set(rich("<span size='large' weight='bold'>{}</span>", month_title(month_)));
     details_.show_notice({});
     const auto days = load_month(month_);
@@ -113,7 +116,7 @@ class CalendarPage : public Page {
     refill();
   }
 
-  date::year_month month_ = this_month();
+  date::year_month this_month_ = this_month(), month_ = this_month_;
   Label title_;
   StatusLine status_;
   Gtk::Box& month_grid_ = column({});

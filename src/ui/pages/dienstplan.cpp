@@ -6,6 +6,7 @@
 #include "platform_utils.h"
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/new_day.h"
 #include "ui/kit/presses.h"
 
 namespace ui::dienstplan {
@@ -67,7 +68,7 @@ class DienstplanPage : public Page {
          row({captioned("Mitarbeiter:", member_), captioned("Tag:", day_), captioned("Schicht:", shift_),
               wide(note_.on_enter(on(&DienstplanPage::assign))),
               button("Zuweisen", on(&DienstplanPage::assign)).suggested()})});
-    Glib::signal_timeout().connect_seconds(on(&DienstplanPage::follow_the_week), 10);
+    refill_each_day(*this);
   }
 
   void refill() override {
@@ -88,12 +89,6 @@ class DienstplanPage : public Page {
   }
 
  private:
-  // On a screen that stayed on over the weekend, last week must not pass for this one.
-  bool follow_the_week() {
-    if (get_mapped() && this_week_ != monday_of(base::dates::today())) refill();
-    return true;
-  }
-
   Result<Week> load() {
     auto week = load_roster_week(monday_);
     status_.report(week, {}, "Der Dienstplan konnte nicht geladen werden: ");

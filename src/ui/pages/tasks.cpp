@@ -5,6 +5,7 @@
 #include "models/person.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
+#include "ui/kit/new_day.h"
 #include "ui/look/drawings.h"
 #include "ui/shared/patient_drop_down.h"
 
@@ -55,6 +56,7 @@ class TasksPage : public Page {
               with_tooltip(check_, "Aufgaben aus Regeln neu erzeugen — bestehende bleiben erhalten (keine Duplikate)"),
               wide(status_)}),
          column({head_, list_}, Gap::none)});
+    refill_each_day(*this);
   }
 
   void refill() override {

@@ -7,6 +7,7 @@
 #include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
+#include "ui/kit/new_day.h"
 #include "ui/kit/presses.h"
 #include "ui/pages/deployment/dialogs.h"
 
@@ -82,7 +83,7 @@ class DeploymentPage : public Page {
               captioned("Filter:", member_.on_change(on(&DeploymentPage::filter)))}),
          summary_, absences_, column({titles_, lines_}, Gap::none),
          status_});  // above the list, it would move the rows under somebody's pointer
-    Glib::signal_timeout().connect_seconds(on(&DeploymentPage::follow_the_day), 10);
+    refill_each_day(*this);
   }
 
   void refill() override {
@@ -102,12 +103,6 @@ class DeploymentPage : public Page {
   }
 
  private:
-  // On a screen that stayed on overnight, yesterday's visits must not pass for today's.
-  bool follow_the_day() {
-    if (get_mapped() && filled_on_ != base::dates::today()) refill();
-    return true;
-  }
-
   // Without a day, the list stays where it is. It is counted on a worker: years of visits take a moment.
   void refresh_deployment_list(std::optional<base::dates::Date> day = {}) {
     db::deployment_db::Filter wanted;
