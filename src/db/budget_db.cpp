@@ -184,21 +184,26 @@ Result<std::optional<BudgetLimit>> BudgetDb::get_limit_at(std::int64_t patient_i
 }
 
 Result<std::int64_t> BudgetDb::set_limit(std::int64_t patient_id, const std::string& category, Date period_start,
-                                         Date period_end, double limit_amount, const std::string& notes) {
+                                         Date period_end, double limit_amount, const std::string& notes,
+                                         const std::optional<BudgetLimit>& read) {
   return attempt([&] {
     BudgetLimit limit{0, patient_id, category, period_start, period_end, limit_amount, notes};
     limit.created_at = limit.updated_at = base::dates::now();
     Transaction together(*connection_);
-    const auto same_period = read_leniently<BudgetLimit>(
-        query(*connection_,
-              "SELECT id FROM budget_limits WHERE patient_id = ?1 AND billing_category = ?2 AND period_start = ?3 "
-              "AND period_end = ?4 ORDER BY id DESC",
-              patient_id, category, period_start, period_end));
+    const auto same_period =
+        read_leniently<BudgetLimit>(query(*connection_,
+                                          "SELECT id, limit_amount, notes FROM budget_limits "
+                                          "WHERE patient_id = ?1 AND billing_category = ?2 AND period_start = ?3 "
+                                          "AND period_end = ?4 ORDER BY id DESC",
+                                          patient_id, category, period_start, period_end));
     if (same_period.empty()) {
       execute_with(*connection_, insert_into("budget_limits", columns_of<BudgetLimit>({"id"})), limit);
       limit.id = connection_->getLastInsertRowid();
     } else {
-      limit.id = same_period.front().id;
+      const BudgetLimit& stored = same_period.front();
+      const auto shown = [](const BudgetLimit& one) { return std::tie(one.limit_amount, one.notes); };
+      if (!read || (read->id == stored.id && shown(*read) != shown(stored))) throw base::Failure({changed_meanwhile});
+      limit.id = stored.id;
       execute_with(*connection_, update_by_id("budget_limits", {"limit_amount", "notes", "updated_at"}), limit);
     }
     execute_with(*connection_, R"(

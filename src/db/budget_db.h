@@ -34,9 +34,11 @@ class BudgetDb {
   Result<std::vector<Budget>> get_budgets_of_year(int year, const std::optional<std::string>& category) const;
 
   Result<std::optional<BudgetLimit>> get_limit_at(std::int64_t patient_id, const std::string& category, Date day) const;
-  // Notes the limit and gives it to the period's budget, which keeps what was used. The id of the limit.
+  // Notes the limit and gives it to the period's budget, which keeps what was used. It replaces only the limit that was
+  // read. The id of the limit.
   Result<std::int64_t> set_limit(std::int64_t patient_id, const std::string& category, Date period_start,
-                                 Date period_end, double limit_amount, const std::string& notes);
+                                 Date period_end, double limit_amount, const std::string& notes,
+                                 const std::optional<BudgetLimit>& read = {});
 
   // Debits the invoice's lines from the budgets of its period's year, category by category, in place of what was
   // debited provisionally for its services; `credit` undoes both. Each is one transaction, and does nothing where the

@@ -55,12 +55,16 @@ Result<TiConfig> TiDb::get_config() const {
   });
 }
 
-Result<> TiDb::save_config(const TiConfig& config) {
+Result<> TiDb::save_config(const TiConfig& config, const TiConfig& read) {
   return attempt([&] {
+    Transaction unless_changed(*connection_);
+    // One that cannot be read can still be replaced.
+    if (const auto stored = get_config()) expect_unchanged(std::optional(*stored), read);
     execute_with(*connection_,
                  "UPDATE ti_config SET institution_id = :institution_id, workplace_id = :workplace_id, "
                  "telematik_id = :telematik_id, kim_endpoint = :kim_endpoint, use_mock = :use_mock WHERE id = 1",
                  config);
+    unless_changed.commit();
   });
 }
 

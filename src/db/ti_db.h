@@ -19,7 +19,8 @@ class TiDb {
   static Result<TiDb> open(const std::filesystem::path& file = data_dir::db_path());
 
   Result<TiConfig> get_config() const;
-  Result<> save_config(const TiConfig& config);
+  // Refuses where it is no longer the one that was read.
+  Result<> save_config(const TiConfig& config, const TiConfig& read = {});
 
   // A blank number is nobody's: nothing is kept under it, and nothing found. What is kept gets the present time.
   Result<std::optional<VsdmData>> get_vsdm_cache(const std::string& insurance_id) const;

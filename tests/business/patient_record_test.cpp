@@ -57,7 +57,8 @@ TEST(PatientRecord, ShowsTheYearsBudgetsThatHaveALimitOrWereUsed) {
                                                      {"SGB XI", 2025_y / 1 / 1, 100, 250},
                                                      {"SGB V", 2025_y / 1 / 1, 0, 0},
                                                      {"SGB XI §45b", 2025_y / 3 / 1, 100, 1}}) {
-    ASSERT_TRUE(db::with_store(&db::budget_db::BudgetDb::set_limit, id, category, start, 2025_y / 12 / 31, limit, ""));
+    ASSERT_TRUE(db::with_store(&db::budget_db::BudgetDb::set_limit, id, category, start, 2025_y / 12 / 31, limit, "",
+                               std::nullopt));
     practice.run(fmt::format("UPDATE budgets SET used_amount = {} WHERE billing_category = '{}'", used, category));
   }
   std::string shown;

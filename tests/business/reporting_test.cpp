@@ -28,7 +28,8 @@ struct Reports : testing::Test {
   }
 
   void add_budget(base::dates::Date end, const std::string& category, double used) {
-    ASSERT_TRUE(db::with_store(&db::budget_db::BudgetDb::set_limit, abel, category, 2025_y / 3 / 1, end, 100, ""));
+    ASSERT_TRUE(db::with_store(&db::budget_db::BudgetDb::set_limit, abel, category, 2025_y / 3 / 1, end, 100, "",
+                               std::nullopt));
     practice.run(fmt::format("UPDATE budgets SET used_amount = {0}, balance = 100 - {0} WHERE billing_category = '{1}'",
                              used, category));
   }

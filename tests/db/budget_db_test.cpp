@@ -29,7 +29,9 @@ struct BudgetStore : testing::Test {
 TEST_F(BudgetStore, ALimitKeepsWhatWasUsedAndIsStoredWholeOrNotAtAll) {
   add_budget("SGB XI", 0, 300);
   EXPECT_EQ(store.set_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 1000, "erst"), 1);
-  EXPECT_EQ(store.set_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 200, "dann"), 1);
+  EXPECT_FALSE(store.set_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 200, "dann")) << "unseen";
+  const auto first = take(store.get_limit_at(eva, "SGB XI", 2025_y / 1 / 1));
+  EXPECT_EQ(store.set_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 200, "dann", first), 1);
   EXPECT_EQ(budget("SGB XI").balance, -100);
   EXPECT_EQ(take(store.get_limit_at(eva, "SGB XI", 2025_y / 12 / 31))->notes, "dann");
   EXPECT_FALSE(take(store.get_limit_at(eva, "SGB XI", 2026_y / 1 / 1)));

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "db/budget_db.h"
 #include "db/care_plan_db.h"
 #include "db/deployment_db.h"
 #include "db/medication_db.h"
@@ -9,6 +10,7 @@
 #include "db/service_catalog_db.h"
 #include "db/sis_db.h"
 #include "db/staff_db.h"
+#include "db/ti_db.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "db/wound_db.h"
@@ -62,6 +64,20 @@ const Case cases[] = {
          });
        };
      }},
+    {"ti_config", "telematik_id",
+     [] {
+       return [opened = take(with_store(&ti_db::TiDb::get_config))] {
+         return with_store(&ti_db::TiDb::save_config, opened, opened);
+       };
+     }},
+    {"budget_limits", "notes",
+     [] {
+       const base::dates::Date day = date::year(2025) / 1 / 1;
+       return [day, opened = take(with_store(&budget_db::BudgetDb::get_limit_at, 1, "Privat", day))] {
+         return with_store(&budget_db::BudgetDb::set_limit, 1, "Privat", day, day, 500.0, "", opened)
+             .map([](std::int64_t) {});
+       };
+     }},
     {"deployments", "notes",
      [] {
        return [opened = read(&deployment_db::DeploymentDb::row_of)] {
@@ -88,6 +104,8 @@ TEST(TwoEditors, TheSecondIsToldAndStoresNothing) {
   take(take(wound_db::WoundDb::open()).save({.patient_id = 1}));
   take(with_store(&care_plan_db::CarePlanDb::insert_entry, models::care_plan::CarePlanEntry{.patient_id = 1}));
   take(take(payer_db::PayerDb::open()).save({.name = "AOK"}));
+  const base::dates::Date day = date::year(2025) / 1 / 1;
+  take(take(budget_db::BudgetDb::open()).set_limit(1, "Privat", day, day, 500, ""));
   practice.plan(1, 1, "2025-03-04", "08:00", "09:00");
 
   for (const Case& kind : cases) {

@@ -199,6 +199,25 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
       support::value(database, "SELECT old_value FROM audit_log WHERE entity_type = 'elnw'").ends_with("Ja, gern"));
 }
 
+TEST_F(TiPage, LeavesAConfigurationThatSomebodyElseHasStoredMeanwhile) {
+  auto database = folder.database();
+  open("ti");
+  type("Telematik-ID:", "3-1");
+  click("VSDM");
+  click("Konfiguration");
+  EXPECT_EQ(typed("Telematik-ID:"), "3-1");
+  database.exec("UPDATE ti_config SET institution_id = '123456789'");
+  for (int press = 0; press < 2; ++press)
+    expect_told("Konfiguration speichern", "wurde inzwischen anderswo geändert. Bitte öffnen Sie ihn neu");
+  EXPECT_EQ(typed("Telematik-ID:"), "3-1");
+  click("VSDM");
+  click("Konfiguration");
+  EXPECT_EQ(typed("Institutionskennung (IK):"), "123456789");
+  type("Telematik-ID:", "3-2");
+  expect_told("Konfiguration speichern", "Konfiguration gespeichert.");
+  EXPECT_EQ(support::value(database, "SELECT institution_id || telematik_id FROM ti_config"), "1234567893-2");
+}
+
 TEST_F(TiPage, ImportsPayersIntoTheAddressBook) {
   base::take(base::files::write(folder.path() / "payers",
                                 "101575519;Nord & S\xfc"

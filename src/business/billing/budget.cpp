@@ -68,9 +68,10 @@ Result<std::vector<BudgetTransaction>> BudgetEngine::get_transactions(std::int64
 }
 
 Result<> BudgetEngine::set_budget_limit(std::int64_t patient_id, const std::string& category, Date period_start,
-                                        Date period_end, double limit_amount, const std::string& notes) {
+                                        Date period_end, double limit_amount, const std::string& notes,
+                                        const std::optional<BudgetLimit>& read) {
   return ask("Fehler beim Setzen des Budgetlimits: ", &BudgetDb::set_limit, patient_id, category, period_start,
-             period_end, limit_amount, notes)
+             period_end, limit_amount, notes, read)
       .map([](std::int64_t) {});
 }
 

@@ -22,7 +22,8 @@ struct BudgetEngine {
   static Result<std::vector<models::budget::BudgetTransaction>> get_transactions(std::int64_t patient_id,
                                                                                  std::int64_t most);
   static Result<> set_budget_limit(std::int64_t patient_id, const std::string& category, Date period_start,
-                                   Date period_end, double limit_amount, const std::string& notes);
+                                   Date period_end, double limit_amount, const std::string& notes,
+                                   const std::optional<models::budget::BudgetLimit>& read = {});
   static Result<std::size_t> recompute_from_invoices(int year);
 
   static Result<std::vector<models::budget::BudgetAlert>> generate_alerts();

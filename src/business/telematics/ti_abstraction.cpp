@@ -46,9 +46,9 @@ Result<TiConfig> TiEngine::get_config() {
   });
 }
 
-Result<> TiEngine::save_config(const TiConfig& config) {
+Result<> TiEngine::save_config(const TiConfig& config, const TiConfig& read) {
   return prefixed("Datenbank: ", TiDb::open()).and_then([&](TiDb&& store) {
-    return prefixed("Fehler beim Speichern: ", store.save_config(config));
+    return prefixed("Fehler beim Speichern: ", store.save_config(config, read));
   });
 }
 

@@ -97,7 +97,7 @@ using Adapter = std::shared_ptr<const KonnektorAdapter>;
 // The stored configuration.
 struct TiEngine {
   static Result<TiConfig> get_config();
-  static Result<> save_config(const TiConfig& config);
+  static Result<> save_config(const TiConfig& config, const TiConfig& read = {});
 };
 
 // The simulation or the gateway, as the configuration says now.

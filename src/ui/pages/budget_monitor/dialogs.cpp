@@ -42,10 +42,10 @@ class LimitForm : public FormWindow {
 
   // Of the chosen year and category, as long as nobody typed anything.
   void show_stored() {
+    read_ = limit_of(year_.chosen().value_or(0));
     if (shown_ != std::pair(amount_.typed(), notes_.typed())) return;
-    const auto limit = limit_of(year_.chosen().value_or(0));
-    amount_.set(limit ? fmt::format("{:.2f}", limit->limit_amount) : "");
-    notes_.set(limit ? limit->notes : "");
+    amount_.set(read_ ? fmt::format("{:.2f}", read_->limit_amount) : "");
+    notes_.set(read_ ? read_->notes : "");
     shown_ = {amount_.typed(), notes_.typed()};
   }
 
@@ -57,7 +57,7 @@ class LimitForm : public FormWindow {
                       amount_.typed()));
     const date::year year(take(year_.value()));
     return BudgetEngine::set_budget_limit(patient_id_, take(category_.value()), year / 1 / 1, year / 12 / 31, *amount,
-                                          notes_.typed());
+                                          notes_.typed(), read_);
   }
 
   const std::int64_t patient_id_;
@@ -65,6 +65,7 @@ class LimitForm : public FormWindow {
   Choice<std::string> category_{choices_of({"SGB V", "SGB XI", "SGB XI §45b", respite_and_short_term, "Privat"})};
   DigitsField amount_{"Limit-Betrag (€)"};
   TextField notes_{"Notiz (optional)"};
+  std::optional<models::budget::BudgetLimit> read_;  // of the chosen year and category
   std::pair<std::string, std::string> shown_;
 };
 

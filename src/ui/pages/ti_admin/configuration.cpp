@@ -35,8 +35,11 @@ class ConfigTab : public Tab {
          row({button("Konfiguration speichern", on(&ConfigTab::save)).suggested(), test_}), output_});
   }
 
-  void begin() override {
+  // What was typed stays, unless somebody else has stored another configuration meanwhile.
+  void refill() override {
     const TiConfig config = TiEngine::get_config().value_or(TiConfig());
+    if (stored_ == config) return;
+    stored_ = config;
     institution_.set(config.institution_id);
     workplace_.set(config.workplace_id);
     telematik_id_.set(config.telematik_id);
@@ -48,11 +51,13 @@ class ConfigTab : public Tab {
 
  private:
   void save() {
-    const auto before = TiEngine::get_config();
-    const auto saved = TiEngine::save_config(
-        {institution_.trimmed(), workplace_.typed(), telematik_id_.typed(), endpoint_.typed(), simulated_.value()});
+    const TiConfig entered{institution_.trimmed(), workplace_.typed(), telematik_id_.typed(), endpoint_.typed(),
+                           simulated_.value()};
+    const TiConfig before = stored_.value_or(TiConfig());
+    const auto saved = TiEngine::save_config(entered, before);
+    if (saved) stored_ = entered;
     // The tabs keep the back end that they began with.
-    const bool switched = before && before->use_mock != simulated_.value();
+    const bool switched = before.use_mock != entered.use_mock;
     tell(!saved     ? "Fehler: " + saved.error().text
          : switched ? "Konfiguration gespeichert. Der Simulationsmodus ändert sich erst mit der nächsten Anmeldung."
                     : "Konfiguration gespeichert.");
@@ -70,6 +75,7 @@ class ConfigTab : public Tab {
     backend_.update_status_bar();
   }
 
+  std::optional<TiConfig> stored_;  // as last read or saved
   TextField institution_{"z. B. 123456789"}, workplace_{"z. B. WPS-001"}, telematik_id_{"z. B. 3-123456789"},
       endpoint_{"z. B. https://konnektor.example/kim"};
   Check simulated_{"Simulationsmodus (Mock) — empfohlen für Tests"};
