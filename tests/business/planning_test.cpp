@@ -27,7 +27,7 @@ using Texts = std::vector<std::string>;
 class Planning : public testing::Test, protected support::Planning {
  protected:
   void assign(std::int64_t member, const char* date, const char* shift, const char* note = "") {
-    take(db::with_store(&db::shift_db::ShiftDb::upsert_shift, member, day(date), shift, note));
+    take(db::with_store(&db::shift_db::ShiftDb::upsert_shift, member, day(date), shift, note, ""));
   }
 
   // A heading's day, the visits' start times and the total; "!" marks a conflict.

@@ -301,6 +301,13 @@ TEST_F(PlanningPages, AShiftIsAssignedInTheWeekThatIsShown) {
   EXPECT_TRUE(shows("M. A"));
   EXPECT_EQ(value("SELECT date || shift_type || notes FROM shifts"),
             value("SELECT date('" + today + "', 'weekday 0', '-12 days') || 'spaetAuto 2'"));
+  for (const char* note : {"Auto 3", "ab 15 Uhr"}) {
+    database.exec("UPDATE shifts SET notes = 'ab 15 Uhr'");  // in another window
+    type("Notiz (optional)", "Auto 3");
+    click("Zuweisen");
+    EXPECT_EQ(shows("inzwischen anderswo eine andere Notiz"), note == std::string("Auto 3"));
+  }
+  EXPECT_EQ(value("SELECT notes FROM shifts"), "Auto 3");
   click("Drucken");
   EXPECT_TRUE(shows("Dienstag:\n  Spät (14-22): Meier Anna"));
   click("OK");

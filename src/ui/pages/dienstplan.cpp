@@ -79,6 +79,7 @@ class DienstplanPage : public Page {
     picture_.set_visible(grid_area_.get_visible());
     empty_.set_visible(week && week->entries.empty());
     if (!week) return;
+    entries_ = week->entries;
     heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading(*week)));
     replace_in(grid_, {week_grid(*week)});
     Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
@@ -105,9 +106,13 @@ class DienstplanPage : public Page {
     const std::string shift = shift_.chosen().value_or("");
     if (member == 0 || shift.empty()) return status_.warn("Bitte wählen Sie Mitarbeiter und Schicht.");
     const base::dates::Date day = monday_ + date::days(day_.chosen().value_or(0));
-    if (status_.report(with_store(&db::shift_db::ShiftDb::upsert_shift, member, day, shift, note_.typed()), {},
-                       "Die Schicht konnte nicht gespeichert werden: "))
-      refill();
+    const auto shown = std::ranges::find_if(entries_, [&](const auto& entry) {
+      return entry.staff_id == member && entry.date == base::dates::format(day) && entry.shift_type == shift;
+    });
+    const std::string seen = shown == entries_.end() ? "" : shown->notes;
+    const auto assigned = with_store(&db::shift_db::ShiftDb::upsert_shift, member, day, shift, note_.typed(), seen);
+    refill();
+    if (!assigned) status_.failed("Die Schicht konnte nicht gespeichert werden: " + assigned.error().text);
   }
 
   void export_pdf() {
@@ -127,6 +132,7 @@ class DienstplanPage : public Page {
   }
 
   date::sys_days this_week_ = monday_of(base::dates::today()), monday_ = this_week_;
+  std::vector<db::shift_db::ShiftEntry> entries_;  // as shown
   Label heading_;
   Gtk::Box& picture_ = row({nurse(76)});
   Gtk::Box& grid_ = column({});
