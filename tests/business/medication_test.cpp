@@ -233,6 +233,9 @@ TEST_F(MedicationPlan, ADoseIsRecordedOnceAndOnlyWhileItsMedicineIsValid) {
   EXPECT_EQ(refusal(3, at("00:30")), "Das Medikament beginnt erst am 01.02.2024.");
   EXPECT_EQ(refusal(0, at("00:30") + date::days(1)), "Das Medikament endete am 01.02.2024.");
   EXPECT_EQ(refusal(3, at("00:30") + date::days(1)), "");
+  database.exec("UPDATE medications SET dosage = '1/2 Tablette'");  // in another window
+  EXPECT_EQ(refusal(1, at("12:00")),
+            "Der Medikationsplan wurde inzwischen geändert. Bitte sehen Sie ihn sich noch einmal an.");
   EXPECT_EQ(support::value(database, "SELECT count(*) FROM medication_administrations"), "2");
 }
 

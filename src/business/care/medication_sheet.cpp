@@ -51,6 +51,16 @@ base::Result<> expect_valid(const Medication& medication, Date day) {
   return base::fail(fmt::format("Das Medikament endete am {}.", base::dates::shown(base::dates::day_of(*end))));
 }
 
+// A dose that was changed or stopped meanwhile must be seen before anybody gives it.
+base::Result<> expect_as_planned(const Medication& shown) {
+  return db::with_store(&db::medication_db::MedicationDb::get_by_id, shown.id)
+      .and_then([&](std::optional<Medication> stored) -> base::Result<> {
+        if (stored) std::tie(stored->created_at, stored->updated_at) = std::tie(shown.created_at, shown.updated_at);
+        if (stored == shown) return {};
+        return base::fail("Der Medikationsplan wurde inzwischen geändert. Bitte sehen Sie ihn sich noch einmal an.");
+      });
+}
+
 }  // namespace
 
 bool SheetRow::operator==(const SheetRow& other) const {
@@ -97,6 +107,7 @@ std::string when_and_by_whom(const MedicationAdministration& dose) {
 base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by, Moment now) {
   const char* word = day_slots.at(slot).word;
   const auto expect_open = [&](const std::vector<MedicationAdministration>& doses) -> base::Result<> {
+    if (const auto as_shown = expect_as_planned(medication); !as_shown) return as_shown;
     const auto given = given_at(second_of(now), doses)[slot];
     if (!given) return {};
     return base::fail(fmt::format("„{}“ wurde schon gegeben: {}.", word, when_and_by_whom(*given)));
