@@ -59,8 +59,8 @@ void expect_administrator(SQLite::Database& connection) {
        "behalten, bis ein anderes sie hat."});
 }
 
-void expect_new_name(SQLite::Database& connection, const std::string& display_name) {
-  SQLite::Statement names(connection, "SELECT display_name FROM users");
+void expect_new_name(SQLite::Database& connection, const std::string& display_name, std::int64_t own_id = 0) {
+  SQLite::Statement names = query(connection, "SELECT display_name FROM users WHERE id <> ?1", own_id);
   while (names.executeStep())
     if (base::text::same_letters(base::text::trim(value_at<std::string>(names, 0)), base::text::trim(display_name)))
       throw base::Failure({"Diesen Anzeigenamen hat schon ein anderes Konto."});
@@ -146,7 +146,7 @@ Result<> UserDb::update_user(const User& read, const std::string& username, cons
     Transaction with_roles(*connection_);
     const std::int64_t id = read.id;
     expect_unchanged(take(get_user_by_id(id)), read);
-    if (display_name != read.display_name) expect_new_name(*connection_, display_name);
+    if (display_name != read.display_name) expect_new_name(*connection_, display_name, id);
     const bool administered = has_administrator(*connection_);
     execute(*connection_,
             "UPDATE users SET username = ?1, display_name = ?2, is_active = ?3, sync_enabled = ?4, "

@@ -93,6 +93,10 @@ TEST_F(UserAdmin, RefusesANameTwiceAndAnAccountThatSomebodyElseChanged) {
   screen.type("Anzeigename:", " BENUTZER");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Diesen Anzeigenamen hat schon ein anderes Konto."));
+  screen.type("Anzeigename:", "GAST");  // its own
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("GAST (gast)"));
+  screen.click("Bearbeiten", 2);
   screen.type("Anzeigename:", "Gäste");
   screen.folder.database().exec("UPDATE users SET is_active = 0 WHERE username = 'gast'");
   screen.click("Speichern");
