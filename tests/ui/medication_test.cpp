@@ -9,6 +9,8 @@
 #include "support/screen.h"
 #include "ui/kit/background.h"
 #include "ui/kit/windows.h"
+#include "ui/shell/app_window.h"
+#include "ui/shell/match_poll.h"
 #include "ui/shell/medication_check.h"
 
 using base::take;
@@ -64,7 +66,10 @@ class Desktop {
         <arg type="a{sv}"/><arg type="i"/><arg type="u" direction="out"/></method>
       <method name="CloseNotification"><arg type="u"/></method></interface></node>)");
     object_ = connection_->register_object("/org/freedesktop/Notifications", node->lookup_interface(), table_);
-    name_ = Gio::DBus::own_name(Gio::DBus::BusType::SESSION, "org.freedesktop.Notifications");
+    bool there = false;
+    name_ = Gio::DBus::own_name(Gio::DBus::BusType::SESSION, "org.freedesktop.Notifications", {},
+                                [&](const auto&, const auto&) { there = true; });
+    while (!there) Glib::MainContext::get_default()->iteration(true);
   }
   ~Desktop() {
     Gio::DBus::unown_name(name_);
@@ -295,4 +300,15 @@ TEST(MedicationCheck, EachWindowAnnouncesWhatIsDueAndTakesItsNoticesAlong) {
     EXPECT_TRUE(Screen::until([&] { return desktop.shown.empty(); }));
     EXPECT_FALSE(Screen::until([] { return !ui::background::idle(); }, 400ms));
   }
+}
+
+TEST(MatchPoll, ANoticeGoesWithTheWindowOfWhomItIsFor) {
+  Desktop desktop;
+  Screen screen;
+  setenv("KX_AUTO_LOGIN", "admin", 1);
+  ui::app_window::start_app(screen.app, screen.state);
+  screen.app->send_notification(ui::match_poll::notice_id, Gio::Notification::create("Neuer Treffer"));
+  ASSERT_TRUE(Screen::until([&] { return desktop.shown.size() == 1; }));
+  Screen::click("Abmelden");
+  EXPECT_TRUE(Screen::until([&] { return desktop.shown.empty(); }));
 }

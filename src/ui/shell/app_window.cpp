@@ -121,9 +121,11 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
 
   // A notice on the desktop tells what stands on a page, so it is for those who may open that page.
   if (state.may_open("medication")) medication_check::start(*window);
-  if (state.may_open("site_config"))
+  if (state.may_open("site_config")) {
     match_poll::start(*window,
                       [app](const auto& id, const auto& notification) { app->send_notification(id, notification); });
+    window->signal_hide().connect([app] { app->withdraw_notification(match_poll::notice_id); });
+  }
 
   fmt::print(stderr, "[gui] window constructed: title='{}' pages=41 — main window ready\n", window->get_title().raw());
   windows::present(window);

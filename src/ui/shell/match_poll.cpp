@@ -12,7 +12,7 @@ void start(Gtk::Window& window, Notify notify, std::chrono::milliseconds every) 
   // A website that is away is nobody's concern: the next round asks again.
   const auto announce = [notify](const base::Result<Announcements>& found) {
     for (const auto& [title, body] : found.value_or(Announcements()))
-      notify("site-match", desktop_notice::create(title, body));
+      notify(notice_id, desktop_notice::create(title, body));
   };
   const auto poll = [&window, announce] {
     if (!api::site_client::passkey().empty())
