@@ -160,7 +160,7 @@ Result<> PatientDb::change(std::int64_t id, const std::function<Result<>(Patient
   return attempt([&] {
     Transaction together(*connection_);
     auto patient = take(get_by_id(id));
-    if (!patient) throw base::Failure({fmt::format("Patient mit ID {} nicht gefunden", id)});
+    if (!patient) throw base::Failure({deleted_meanwhile});
     take(work(*patient));
     patient->updated_at = base::dates::now();
     take(update(*patient));

@@ -226,7 +226,7 @@ TEST_F(PatientsPage, ADialogOfADeletedPatientStaysOpen) {
   database.exec("DELETE FROM patients");
   screen.type("Telefon", "030 123");
   screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("Fehler beim Speichern in der Datenbank."));
+  EXPECT_TRUE(screen.shows("inzwischen gelöscht."));
   EXPECT_EQ(screen.typed("Telefon"), "030 123");
   screen.click("Abbrechen");
   choose_in_row("Klein, Eva", "Bearbeiten");

@@ -232,6 +232,7 @@ class PatientForm : public FormWindow {
       });
     });
     if (saved || !merged) return merged;
+    if (saved.error().text == db::deleted_meanwhile) return saved;
     fmt::print(stderr, "[SAVE-ERR] PatientDb::{} failed: {}\n", opened ? "save" : "new", saved.error().text);
     return fail(opened ? "Fehler beim Speichern in der Datenbank." : "Fehler: Datenbankverbindung fehlgeschlagen.");
   }
