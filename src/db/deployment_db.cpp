@@ -42,6 +42,10 @@ constexpr char select_rows[] = R"(SELECT d.id AS id, patient_id,
     ifnull(CAST(break_time_minutes AS INTEGER), 0) AS break_time_minutes, d.status AS status
     FROM deployments d JOIN patients p ON p.id = d.patient_id LEFT JOIN staff s ON s.id = d.staff_id )";
 
+base::Failure changed_elsewhere() {
+  return base::Failure({"Dieser Einsatz wurde inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."});
+}
+
 void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
   SQLite::Statement stored =
       query(connection,
@@ -49,9 +53,7 @@ void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
             "?5 AND end_time IS ?6 FROM deployments WHERE id = ?1",
             seen.id, seen.patient_id, seen.staff_id, seen.service_date, seen.start_time, seen.end_time);
   if (!stored.executeStep()) throw base::Failure({"Dieser Einsatz wurde inzwischen gelöscht."});
-  if (!value_at<bool>(stored, 0))
-    throw base::Failure(
-        {"Dieser Einsatz wurde inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."});
+  if (!value_at<bool>(stored, 0)) throw changed_elsewhere();
 }
 
 // What becomes of a visit's status when it is planned for that day and patient.
@@ -140,6 +142,9 @@ Result<> DeploymentDb::change(const DeploymentRow& seen, const std::string& sql,
   return attempt([&] {
     Transaction as_seen(*connection_);
     expect_as_seen(*connection_, seen);
+    // What took place is not taken back from a list that does not show it yet.
+    const std::string status = take(row_of(seen.id)).value_or(seen).status;
+    if (status == models::deployment::done && seen.status != status) throw changed_elsewhere();
     execute(*connection_, sql, seen.id, values...);
     as_seen.commit();
   });

@@ -20,10 +20,18 @@ Result<> SettingsDb::set(const std::string& key, const std::string& value) {
   return attempt([&] { key_values::set(*connection_, "app_settings", key, value); });
 }
 
-Result<> SettingsDb::set_all(const std::map<std::string, std::string>& values) {
+Result<> SettingsDb::set_all(const std::map<std::string, std::string>& values,
+                             const std::map<std::string, std::string>& read) {
   return attempt([&] {
     Transaction all_at_once(*connection_);
-    for (const auto& [key, value] : values) take(set(key, value));
+    for (const auto& [key, value] : values) {
+      const std::string stored = take(get(key)).value_or("");
+      if (stored != value && stored != read.at(key))
+        throw base::Failure(
+            {"Eine dieser Einstellungen wurde inzwischen auch anderswo geändert. Bitte öffnen Sie die Seite neu, bevor "
+             "Sie speichern."});
+      take(set(key, value));
+    }
     all_at_once.commit();
   });
 }

@@ -16,8 +16,8 @@ class SettingsDb {
 
   Result<std::optional<std::string>> get(const std::string& key) const;
   Result<> set(const std::string& key, const std::string& value);
-  // All of them, or none.
-  Result<> set_all(const std::map<std::string, std::string>& values);
+  // All of them, or none: also where one of them is no longer what `read` says.
+  Result<> set_all(const std::map<std::string, std::string>& values, const std::map<std::string, std::string>& read);
 
  private:
   explicit SettingsDb(Connection connection) : connection_(std::move(connection)) {}

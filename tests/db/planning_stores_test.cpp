@@ -110,6 +110,15 @@ TEST_F(PlanningStores, AVisitIsNotDoneBeforeItsDay) {
   EXPECT_TRUE(deployments.set_status(take(deployments.row_of(1)).value(), "erledigt"));
 }
 
+TEST_F(PlanningStores, WhatWasDoneMeanwhileIsNeitherCancelledNorDeleted) {
+  plan(1, 1, "2025-03-04", "08:00", "09:00");
+  const auto planned = take(deployments.row_of(1)).value();
+  take(deployments.set_status(planned, "erledigt"));
+  EXPECT_FALSE(deployments.set_status(planned, "storniert") || deployments.remove(planned));
+  const auto done = take(deployments.row_of(1)).value();
+  EXPECT_TRUE(deployments.set_status(done, "storniert") && deployments.remove(done));
+}
+
 TEST_F(PlanningStores, AVisitLeavesItsStatusBehindWhenItMoves) {
   const auto day_from_now = [](int days) { return base::dates::days_after(base::dates::today(), days); };
   struct Case {
@@ -252,7 +261,12 @@ TEST_F(PlanningStores, AVisitHasOneConfirmationAndIsDoneWithIt) {
 
 TEST_F(PlanningStores, AShiftIsHeldOnce) {
   auto shifts = take(ShiftDb::open());
-  for (const char* note : {"Auto", ""}) ASSERT_TRUE(shifts.upsert_shift(1, day("2025-03-09"), "nacht", note));
+  const auto assign = [&](const char* note, const char* seen) {
+    return shifts.upsert_shift(1, day("2025-03-09"), "nacht", note, seen).has_value();
+  };
+  EXPECT_TRUE(assign("", "") && assign("Auto", ""));
+  EXPECT_FALSE(assign("", "") || assign("Rad", "Bus")) << "over a note that nobody here has seen";
+  EXPECT_TRUE(assign("Auto", "") && assign("", "Auto"));
   for (const char* date : {"2025-03-02", "2025-03-09", "2025-03-10"})
     take(shifts.upsert_shift(1, day(date), "frueh", ""));
   const auto week = take(shifts.get_shifts_in_range(day("2025-03-03"), day("2025-03-09")));

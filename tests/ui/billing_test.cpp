@@ -141,6 +141,13 @@ TEST_F(BillingPages, ANewYearsLimitReplacesNoOldOne) {
   EXPECT_EQ(screen.typed("Notiz (optional)"), "alt");
   screen.click("Speichern");
   EXPECT_EQ(tables.rows("SELECT limit_amount, notes FROM budget_limits"), "900.0|alt\n950.0|");
+
+  screen.click("Limit");
+  tables.run("UPDATE budget_limits SET limit_amount = 990 WHERE notes = 'alt'");  // in another window
+  screen.type("Notiz (optional)", "neu");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("inzwischen anderswo geändert"));
+  EXPECT_EQ(tables.rows("SELECT limit_amount, notes FROM budget_limits"), "990.0|alt\n950.0|");
 }
 
 TEST_F(BillingPages, SetALimitForTheCategoryOfTheRow) {
@@ -204,5 +211,11 @@ TEST_F(BillingPages, SaveAllChangedSettingsOrNoneAndNoOthers) {
   EXPECT_EQ(tables.rows(stored), "company_iban|DE03");
   tables.run("DROP TRIGGER full");
   EXPECT_TRUE(answers("Einstellungen speichern", "Einstellungen gespeichert"));
+  EXPECT_EQ(tables.rows(stored), "company_iban|DE03\ncompany_name|Pflege & Co");
+
+  screen.type("IBAN:", "DE04");
+  for (int press = 0; press < 2; ++press)
+    EXPECT_TRUE(answers("Einstellungen speichern", "wurde inzwischen auch anderswo geändert"));
+  EXPECT_EQ(screen.typed("IBAN:"), "DE04");
   EXPECT_EQ(tables.rows(stored), "company_iban|DE03\ncompany_name|Pflege & Co");
 }

@@ -138,7 +138,7 @@ class SettingsPage : public Page {
     std::map<std::string, std::string> changed;
     for (const auto& [key, field] : fields_)
       if (field->typed() != stored_[key]) changed[key] = field->typed();
-    const auto saved = with_store(&SettingsDb::set_all, changed).and_then([&]() -> Result<> {
+    const auto saved = with_store(&SettingsDb::set_all, changed, stored_).and_then([&]() -> Result<> {
       for (const auto& [key, value] : changed) stored_[key] = value;
       if (single_user_.value() == stored_single_user_) return {};
       return with_store(&ConfigDb::set_bool, single_user_key, single_user_.value());
