@@ -19,6 +19,8 @@
 #include "data_dir.h"
 #include "db/all_stores.h"
 #include "db/database.h"
+#include "db/user_db.h"
+#include "db/with_store.h"
 #include "ui/kit/background.h"
 #include "ui/kit/windows.h"
 #include "ui/look/theme.h"
@@ -81,13 +83,18 @@ void show_not_opened(const std::string& reason) {
       reason, data_dir::folder().string()));
 }
 
-base::Result<AppState> open_state(const fs::path& file) {
-  return db::open_all_stores(file).and_then([&] { return AppState::open(file); });
-}
-
 bool is_damaged(const base::Error& error) {
   const int code = error.code & 0xff;
   return code == SQLITE_NOTADB || code == SQLITE_CORRUPT;
+}
+
+base::Result<AppState> open_state(const fs::path& file) {
+  auto state = db::open_all_stores(file).and_then([&] { return AppState::open(file); });
+  if (!state) return state;
+  // Where the accounts are damaged, nobody could log in and bring a backup back.
+  const auto accounts = db::with_store(&db::user_db::UserDb::get_all_users);
+  if (!accounts && is_damaged(accounts.error())) return tl::unexpected(accounts.error());
+  return state;
 }
 
 std::uintmax_t size_of(const fs::path& file) {

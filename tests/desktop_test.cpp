@@ -10,6 +10,9 @@
 
 #include <gtest/gtest.h>
 
+#include "db/all_stores.h"
+#include "db/user_db.h"
+#include "db/with_store.h"
 #include "support/data_folder.h"
 
 // The windowed start, on the program itself.
@@ -103,6 +106,22 @@ TEST_F(Desktop, SetsADamagedFileAsideAndStartsAfresh) {
   EXPECT_EQ(content(folder.path() / "Kestrowandelin.exe.running"), "pid=" + std::to_string(program_));
   SQLite::Database fresh(file.string());
   EXPECT_EQ(support::value(fresh, "SELECT COUNT(*) FROM users"), "3");
+}
+
+TEST_F(Desktop, StartsAfreshWhereDamagedAccountsWouldLetNobodyIn) {
+  const fs::path file = folder.path() / "kestrowandelin.db";
+  base::take(db::open_all_stores(file));
+  base::take(db::with_store(&db::user_db::UserDb::seed_default_users));
+  {
+    auto database = folder.database();
+    const int page = std::stoi(support::value(database, "SELECT rootpage FROM sqlite_master WHERE name = 'users'"));
+    database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
+    std::fstream(file, std::ios::in | std::ios::out).seekp((page - 1) * 4096) << std::string(99, 'x');
+  }
+  setenv("KX_AUTO_LOGIN", "admin", 1);
+  start();
+  const std::string errors = errors_until("[gui] window constructed: ");
+  EXPECT_EQ(set_aside().size(), 1) << errors;
 }
 
 // What was newest is still in the log, which SQLite would throw away.
