@@ -38,14 +38,16 @@ To shared_part_of(const From& from) {
   return to;
 }
 
-// Whatever a spreadsheet would take for a formula, once the payer stands in a CSV file, loses its first signs.
+// Whatever a spreadsheet would take for a formula, once the payer stands in a CSV file, loses its first signs. Blanks
+// before them would not stay there.
 void disarm(std::string& text) {
+  text = base::text::trim(text);
   const auto is_number = [&] {  // telephone numbers, too
     return text.find_first_of("0123456789") != text.npos && text.find_first_not_of("0123456789 .,()/-", 1) == text.npos;
   };
-  while (text.starts_with('=') || text.starts_with('@') || text.starts_with('\t') ||
+  while (text.starts_with('=') || text.starts_with('@') ||
          ((text.starts_with('+') || text.starts_with('-')) && !is_number()))
-    text.erase(0, 1);
+    text = base::text::trim(text.substr(1));
 }
 
 // A stranger's payer, as it may be stored here.

@@ -66,7 +66,7 @@ TEST_F(PayerExchange, BringsThreeNewPayersToAnotherInstallationOnce) {
 }
 
 TEST_F(PayerExchange, TakesNoFormulaForTheNextSpreadsheet) {
-  take(publish({.name = "=+@HYPERLINK(1)",
+  take(publish({.name = "\u00a0=+ @HYPERLINK(1)",
                 .ik_number = "=7",
                 .address = "\t-cmd|' /C calc'!A0",
                 .city = "-5",
