@@ -13,11 +13,13 @@ class Cell : public Label {
  private:
   void measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,
                      int& natural_baseline) const override {
-    if (orientation == Gtk::Orientation::VERTICAL)
-      return Gtk::Label::measure_vfunc(orientation, for_size, least, natural, least_baseline, natural_baseline);
     const auto context = const_cast<Cell*>(this)->get_pango_context();
     const int letter = context->get_metrics(context->get_font_description()).get_approximate_digit_width();
-    least = natural = PANGO_PIXELS_CEIL(letter * characters_) + 1;
+    const int width = PANGO_PIXELS_CEIL(letter * characters_) + 1;
+    if (orientation == Gtk::Orientation::VERTICAL)
+      return Gtk::Label::measure_vfunc(orientation, for_size < 0 ? width : for_size, least, natural, least_baseline,
+                                       natural_baseline);
+    least = natural = width;
     least_baseline = natural_baseline = -1;
   }
 
