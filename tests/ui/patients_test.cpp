@@ -23,6 +23,11 @@ struct PatientsPage : testing::Test {
     screen.click(name);
     screen.click(entry);
   }
+  void enter_birth_date(const std::string& day, const std::string& month, const std::string& year) {
+    screen.type("TT", day);
+    screen.type("MM", month);
+    screen.type("JJJJ", year);
+  }
   std::string count() { return support::value(database, "SELECT count(*) FROM patients"); }
 
   support::Screen screen;
@@ -38,10 +43,11 @@ TEST_F(PatientsPage, EntersFindsAndChangesAPatient) {
   insert(patient("<b>x</b>"));
   open();
   screen.click("Neuer Eintrag");
-  EXPECT_EQ(screen.typed("TT") + screen.typed("MM") + screen.typed("JJJJ"), "01011970");
   screen.type("Vorname", "Kate");
   screen.type("Nachname", "O'Brien");
-  screen.type("TT", " 7");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Geben Sie das vollständige Geburtsdatum (TT/MM/JJJJ) ein.")) << "nobody guesses it";
+  enter_birth_date(" 7", "1", "1970");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("O'Brien, Kate"));
   EXPECT_TRUE(screen.shows("<b>x</b>, Eva"));
@@ -75,6 +81,7 @@ TEST_F(PatientsPage, TurnsToThePatientWhoWasJustStored) {
   screen.click("Neuer Eintrag");
   screen.type("Vorname", "Eva");
   screen.type("Nachname", "Zimmer");
+  enter_birth_date("7", "3", "1950");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Zimmer, Eva"));
   EXPECT_FALSE(screen.shows("Klein 10"));
@@ -99,29 +106,30 @@ TEST_F(PatientsPage, SaysWhatIsWrongAndKeepsTheInput) {
   screen.click("Neuer Eintrag");
   const char* const incomplete = "Geben Sie das vollständige Geburtsdatum (TT/MM/JJJJ) ein.";
   const char* const invalid = "Ungültiges Geburtsdatum (TT/MM/JJJJ).";
-  screen.type("JJJJ", "");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Vorname und Nachname sind Pflichtfelder."));
   screen.type("Vorname", "   ");
   screen.type("Nachname", "Klein");
-  for (const auto& [day, month, year, said] : {std::tuple("", "1", "1950", incomplete),
-                                               {"7.", "1", "1950", incomplete},
-                                               {"-1", "1", "1950", incomplete},
-                                               {"1", "März", "1950", incomplete},
-                                               {"31", "02", "1950", invalid},
-                                               {"29", "02", "2023", invalid},
-                                               {"1", "257", "1950", invalid},
-                                               {"1", "1", "19500", invalid},
-                                               {"1", "1", "0", invalid}}) {
-    screen.type("TT", day);
-    screen.type("MM", month);
-    screen.type("JJJJ", year);
+  const std::string tomorrow = base::dates::format(base::dates::days_after(base::dates::today(), 1)),
+                    year_of_it = tomorrow.substr(0, 4), month_of_it = tomorrow.substr(5, 2);
+  for (const auto& [day, month, year, said] :
+       {std::tuple("", "1", "1950", incomplete),
+        {"7.", "1", "1950", incomplete},
+        {"-1", "1", "1950", incomplete},
+        {"1", "März", "1950", incomplete},
+        {"31", "02", "1950", invalid},
+        {"29", "02", "2023", invalid},
+        {"1", "257", "1950", invalid},
+        {"1", "1", "19500", invalid},
+        {"1", "1", "0", invalid},
+        {"1", "1", "23", invalid},
+        {"31", "12", "1899", invalid},
+        {tomorrow.c_str() + 8, month_of_it.c_str(), year_of_it.c_str(), invalid}}) {
+    enter_birth_date(day, month, year);
     screen.click("Speichern");
     EXPECT_TRUE(screen.shows(said)) << day << "/" << month << "/" << year;
   }
-  screen.type("TT", "29");
-  screen.type("MM", " 2 ");
-  screen.type("JJJJ", "2024");
+  enter_birth_date("29", " 2 ", "2024");
   screen.click("Medizin & Notfall");
   for (const char* budget : {"1.234,56", "viel", "1e3"}) {
     screen.type("Aktueller Stand (€)", budget);
@@ -145,6 +153,7 @@ TEST_F(PatientsPage, KeepsTheInputWhileTheDatabaseIsLocked) {
   screen.click("Neuer Eintrag");
   screen.type("Vorname", "Eva");
   screen.type("Nachname", "Klein");
+  enter_birth_date("7", "3", "1950");
   screen.type("Telefon", "030 123");
   database.exec("BEGIN IMMEDIATE");
   screen.click("Speichern");

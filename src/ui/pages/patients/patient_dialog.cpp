@@ -149,10 +149,12 @@ class PatientForm : public FormWindow {
   }
 
   void add_birth_date() {
-    const Date date = opened_.birth_date;
-    day_.set(fmt::format("{:02}", static_cast<unsigned>(date.day())));
-    month_.set(fmt::format("{:02}", static_cast<unsigned>(date.month())));
-    year_.set(fmt::format("{}", static_cast<int>(date.year())));
+    if (!new_) {
+      const Date date = opened_.birth_date;
+      day_.set(fmt::format("{:02}", static_cast<unsigned>(date.day())));
+      month_.set(fmt::format("{:02}", static_cast<unsigned>(date.month())));
+      year_.set(fmt::format("{}", static_cast<int>(date.year())));
+    }
     add_fields({{"Geburtsdatum (TT/MM/JJJJ)", row({day_, text("/"), month_, text("/"), year_})}});
   }
 
@@ -196,8 +198,13 @@ class PatientForm : public FormWindow {
     if (!day || !month || !year) return fail("Geben Sie das vollständige Geburtsdatum (TT/MM/JJJJ) ein.");
     // The calendar's own types are too small for every number that somebody may type.
     if (*day <= 31 && *month <= 12 && *year >= 1 && *year <= 9999)
-      if (const Date date = date::year(*year) / *month / *day; date.ok()) return date;
+      if (const Date date = date::year(*year) / *month / *day; date.ok() && is_plausible(date)) return date;
     return fail("Ungültiges Geburtsdatum (TT/MM/JJJJ).");
+  }
+
+  // What is stored stays as it is until somebody mends it.
+  bool is_plausible(Date date) const {
+    return (!new_ && date == opened_.birth_date) || (date.year() >= date::year(1900) && date <= base::dates::today());
   }
 
   // Two people may change different fields at the same time, but not the same one.
