@@ -33,6 +33,7 @@ std::string prefix_of(const std::string& name) { return "Archive_" + base::files
 std::string name_by_id(std::int64_t patient_id) { return fmt::format("Patient_{}", patient_id); }
 
 constexpr std::string_view ending = "########_######.pdf";
+constexpr std::size_t stamp_length = ending.find('.');
 
 // What stands before the time in an archive's name; nothing for any other file.
 std::optional<std::string> prefix_in(const std::string& file_name) {
@@ -57,6 +58,7 @@ class Shelf {
   struct Archive {
     fs::path file;
     dates::Date written;
+    std::string stamp;  // the time in its name
   };
 
   Shelf() {
@@ -65,21 +67,27 @@ class Shelf {
       const auto prefix = prefix_in(name);
       struct stat status {};
       if (!prefix || stat(entry.path().c_str(), &status) != 0 || !S_ISREG(status.st_mode)) continue;
-      by_prefix_.emplace(*prefix, Archive{entry.path(), archived_on(name, status.st_mtime)});
+      by_prefix_.emplace(*prefix, Archive{entry.path(), archived_on(name, status.st_mtime),
+                                          name.substr(prefix->size(), stamp_length)});
     }
   }
 
+  // What is older than her record is a namesake's.
   std::vector<Archive> of(const RetentionInfo& patient) const {
     std::vector<Archive> archives;
+    const std::string since = dates::stamp(patient.created_at);
     for (const std::string& name : {patient.patient_name, name_by_id(patient.patient_id)})
-      for (auto [at, end] = by_prefix_.equal_range(prefix_of(name)); at != end; ++at) archives.push_back(at->second);
+      for (auto [at, end] = by_prefix_.equal_range(prefix_of(name)); at != end; ++at)
+        if (at->second.stamp >= since) archives.push_back(at->second);
     return archives;
   }
 
   std::vector<RetentionInfo> status(dates::Date today) const {
     std::vector<RetentionInfo> all;
     for (const PatientSummary& patient : take(db::with_store(&PatientDb::get_all<PatientSummary>))) {
-      RetentionInfo& info = all.emplace_back(RetentionInfo{models::person::full_name(patient), patient.id});
+      RetentionInfo& info = all.emplace_back(RetentionInfo{.patient_name = models::person::full_name(patient),
+                                                           .patient_id = patient.id,
+                                                           .created_at = patient.created_at});
       const std::vector<Archive> archives = of(info);
       if (archives.empty()) continue;
       info.archived_on = std::ranges::max(archives, {}, &Archive::written).written;

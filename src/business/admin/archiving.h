@@ -17,6 +17,7 @@ struct RetentionInfo {
   std::optional<base::dates::Date> archived_on;  // of the newest archive
   std::optional<base::dates::Date> retention_until;
   bool within_retention = false;
+  base::dates::DateTime created_at = {};  // since when there has been a record of her
 };
 
 // What a run over several patients wrote, and a line for each patient whom it could not archive.

@@ -79,6 +79,8 @@ TEST_F(Archiving, PurgesOnlyAPatientsOwnArchivesOnceTheNewestHasExpired) {
                              file_from(1980, "Archive_Ida_Sommer_Notizen_zu_Hause.pdf")};
   EXPECT_FALSE(take(Archiver::check_retention_status()).at(0).archived_on);
 
+  // These are hers, and older than what is in the test's own record.
+  folder.database().exec("UPDATE patients SET created_at = '1980-01-01 12:00:00'");
   file_from(1990, "Archive_Ida_Sommer_19900101_120000.pdf");
   file_from(1980, "Archive_Patient_1_20240101_120000.pdf");  // as from a medium that keeps no times
   const auto last_day = *parse_date("2053-12-24");
@@ -86,6 +88,18 @@ TEST_F(Archiving, PurgesOnlyAPatientsOwnArchivesOnceTheNewestHasExpired) {
   EXPECT_EQ(take(Archiver::purge_expired(last_day)), 0u);
   EXPECT_EQ(take(Archiver::purge_expired(*parse_date("2053-12-25"))), 2u);
   for (const fs::path& file : others) EXPECT_TRUE(fs::exists(file));
+}
+
+TEST_F(Archiving, AnArchiveFromBeforeHerRecordIsANamesakes) {
+  add("Ida", "Sommer");  // at 10:15:00 on 1 May 2024
+  for (const auto& [name, hers] : {std::pair("Archive_Ida_Sommer_20240501_101459.pdf", false),
+                                   {"Archive_Patient_1_20240501_101459.pdf", false},
+                                   {"Archive_Ida_Sommer_20240501_101500.pdf", true}}) {
+    const fs::path file = file_from(2024, name);
+    EXPECT_EQ(take(Archiver::check_retention_status()).at(0).archived_on.has_value(), hers) << name;
+    EXPECT_EQ(take(Archiver::purge_expired(*parse_date("2099-01-01"))), hers) << name;
+    fs::remove(file);
+  }
 }
 
 }  // namespace
