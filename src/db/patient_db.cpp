@@ -5,10 +5,14 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/billed.h"
+#include "db/name_search.h"
+#include "db/rows.h"
 #include "models/sync_token.h"
 
 namespace db::patient_db {
 namespace {
+
+using namespace name_search;
 
 constexpr char schema[] = R"(CREATE TABLE IF NOT EXISTS patients (
     id INTEGER PRIMARY KEY AUTOINCREMENT,
@@ -113,6 +117,10 @@ std::vector<Record> read_patients(SQLite::Statement rows) {
   return patients;
 }
 
+PatientName read_name(const SQLite::Statement& row) {
+  return {value_at<std::int64_t>(row, 0), value_at<std::string>(row, 1), value_at<std::string>(row, 2)};
+}
+
 }  // namespace
 
 Result<PatientDb> PatientDb::open(const std::filesystem::path& file) {
@@ -195,18 +203,21 @@ Result<> PatientDb::remove(std::int64_t id) { return delete_with_records(*connec
 
 Result<std::vector<PatientName>> PatientDb::names(const std::string& text) const {
   return attempt([&] {
-    SQLite::Statement rows = query(*connection_,
-                                   "SELECT id, first_name, last_name FROM patients "
-                                   "WHERE ?1 = '%%' OR first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name",
-                                   "%" + text + "%");
+    know_letters(*connection_);
+    SQLite::Statement rows = query(
+        *connection_,
+        fmt::format("SELECT id, first_name, last_name FROM patients WHERE ?1 = '%%' OR {} LIKE ?1 ORDER BY last_name",
+                    name_in_either_order),
+        pattern(text));
     std::vector<PatientName> patients;
-    while (rows.executeStep()) {
-      const auto id = readable_value_at<std::int64_t>(rows, 0);
-      auto first_name = readable_value_at<std::string>(rows, 1), last_name = readable_value_at<std::string>(rows, 2);
-      if (id && first_name && last_name) patients.push_back({*id, std::move(*first_name), std::move(*last_name)});
-    }
+    while (rows.executeStep())
+      if (auto patient = attempt([&] { return read_name(rows); })) patients.push_back(std::move(*patient));
     return patients;
   });
+}
+
+Result<models::person::Namesakes> PatientDb::namesakes() const {
+  return names().map([](const auto& patients) { return models::person::Namesakes(patients); });
 }
 
 Result<std::optional<Patient>> PatientDb::get_by_id(std::int64_t id) const {
@@ -216,15 +227,13 @@ Result<std::optional<Patient>> PatientDb::get_by_id(std::int64_t id) const {
   });
 }
 
-Result<std::optional<std::int64_t>> PatientDb::id_by_number(const std::string& number) const {
-  return attempt([&]() -> std::optional<std::int64_t> {
-    const auto id = base::numbers::parse<std::int64_t>(number);
-    SQLite::Statement found = query(*connection_,
-                                    "SELECT id FROM patients WHERE id = ?1 OR upper(trim(insurance_id)) = upper(?2) "
-                                    "ORDER BY id = ?1 DESC LIMIT 1",
-                                    id, number);
-    if (number.empty() || !found.executeStep()) return std::nullopt;
-    return value_at<std::int64_t>(found, 0);
+Result<std::optional<PatientName>> PatientDb::by_number(const std::string& number) const {
+  return attempt([&] {
+    return read_row(query(*connection_,
+                          "SELECT id, first_name, last_name FROM patients WHERE id = ?1 OR ?2 <> '' AND upper(" +
+                              trimmed("insurance_id") + ") = upper(?2) ORDER BY id IS NOT ?1 LIMIT 1",
+                          base::numbers::parse<std::int64_t>(number), std::string(base::text::trim(number))),
+                    read_name);
   });
 }
 
@@ -239,10 +248,11 @@ template Result<std::vector<PatientSummary>> PatientDb::get_all() const;
 template <class Record>
 Result<std::vector<Record>> PatientDb::search_by_name(const std::string& text) const {
   return attempt([&] {
-    return read_patients<Record>(query(
-        *connection_,
-        select_patients<Record>() + "WHERE first_name LIKE ?1 OR last_name LIKE ?1 ORDER BY last_name, first_name",
-        "%" + text + "%"));
+    know_letters(*connection_);
+    return read_patients<Record>(query(*connection_,
+                                       fmt::format("{} WHERE {} LIKE ?1 ORDER BY last_name, first_name",
+                                                   select_patients<Record>(), name_in_either_order),
+                                       pattern(text)));
   });
 }
 template Result<std::vector<Patient>> PatientDb::search_by_name(const std::string&) const;

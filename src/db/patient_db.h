@@ -9,6 +9,7 @@
 #include "data_dir.h"
 #include "db/database.h"
 #include "models/patient.h"
+#include "models/person.h"
 
 namespace db::patient_db {
 
@@ -48,16 +49,18 @@ class PatientDb {
   // The services from before that day that stand on no invoice.
   Result<std::int64_t> count_unbilled_before(std::int64_t id, base::dates::Date day) const;
 
-  // For pick lists, by last name: everybody, or those with that text in a name. A single name that cannot be read is
+  // For pick lists, by last name: everybody, or those whom `search_by_name` finds. A single name that cannot be read is
   // left out.
   Result<std::vector<PatientName>> names(const std::string& text = "") const;
+  Result<models::person::Namesakes> namesakes() const;
   Result<std::optional<Patient>> get_by_id(std::int64_t id) const;
-  // The id of whoever has that number as id, or else as insurance number.
-  Result<std::optional<std::int64_t>> id_by_number(const std::string& number) const;
+  // Whoever has that number as id, or else as insurance number.
+  Result<std::optional<PatientName>> by_number(const std::string& number) const;
   // Whole patients, or a PatientSummary of each.
   template <class Record = Patient>
   Result<std::vector<Record>> get_all() const;
-  // By a part of the first or last name; "%" and "_" stand for any characters and any one.
+  // By a part of "Eva Klein" or "Klein, Eva", whatever the case of its letters; "%" and "_" stand for any characters
+  // and any one.
   template <class Record = Patient>
   Result<std::vector<Record>> search_by_name(const std::string& text) const;
   // The patient's stored token. A patient who has none gets one.

@@ -3,10 +3,13 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "db/name_search.h"
 #include "db/rows.h"
 
 namespace db::prescription_db {
 namespace {
+
+using namespace name_search;
 
 using base::dates::Date;
 using base::dates::DateTime;
@@ -131,17 +134,21 @@ Result<std::vector<Prescription>> PrescriptionDb::get_all() const {
 
 Result<std::vector<PrescriptionSummary>> PrescriptionDb::search(const std::string& text) const {
   return attempt([&] {
+    know_letters(*connection_);
     SQLite::Statement rows = query(
         *connection_,
         "SELECT p.id, COALESCE(pt.first_name || ' ' || pt.last_name, 'ID ' || p.patient_id), p.prescription_type, "
-        "p.issued_date, p.valid_until, p.quantity_approved, p.quantity_used, p.status "
+        "p.issued_date, p.valid_until, p.quantity_approved, p.quantity_used, p.status, p.patient_id "
         "FROM prescriptions p LEFT JOIN patients pt ON p.patient_id = pt.id "
-        "WHERE ?1 = '%%' OR pt.last_name LIKE ?1 OR pt.first_name LIKE ?1 OR p.diagnosis_key LIKE ?1 "
-        "OR p.diagnosis_text LIKE ?1 OR p.doctor_name LIKE ?1 ORDER BY p.valid_until",
-        "%" + text + "%");
+        "WHERE ?1 = '%%' OR " +
+            std::string(name_in_either_order) +
+            " LIKE ?1 OR letters(p.diagnosis_key) LIKE ?1 OR letters(p.diagnosis_text) LIKE ?1 "
+            "OR letters(p.doctor_name) LIKE ?1 ORDER BY p.valid_until",
+        pattern(text));
     std::vector<PrescriptionSummary> found;
     while (rows.executeStep())
       found.push_back({.id = value_at<std::int64_t>(rows, 0),
+                       .patient_id = value_at<std::int64_t>(rows, 8),
                        .patient_name = lenient<std::string>(rows, 1),
                        .prescription_type = lenient<std::string>(rows, 2),
                        .issued_date = lenient<Date>(rows, 3),

@@ -70,6 +70,7 @@ struct Prescription {
 // What the register shows of one.
 struct PrescriptionSummary {
   std::int64_t id = 0;
+  std::int64_t patient_id = 0;
   std::string patient_name;
   std::string prescription_type;
   base::dates::Date issued_date{};

@@ -82,13 +82,45 @@ TEST_F(PatientStore, FindsByPartOfAName) {
     ASSERT_TRUE(store.insert(patient(last, first)));
   // By bytes: capitals, small letters, umlauts.
   EXPECT_TRUE(names(store.get_all()).ends_with("Zimmer Anton;de Vries Eva;Ölberg Stefan;"));
-  for (const auto& [text, found] : {std::pair("mül", "Müller Bernd;Müller Ute;"),
-                                    {"MÜL", ""},
-                                    {"AN", "Zimmer Anton;Ölberg Stefan;"},
-                                    {"'", ""},
-                                    {"V%s", "de Vries Eva;"},
-                                    {"_", "Müller Bernd;Müller Ute;Zimmer Anton;de Vries Eva;Ölberg Stefan;"}})
+  ASSERT_TRUE(store.insert(patient("Groß-Yılmaz", "Ida")));
+  for (const auto& [text, found] :
+       {std::pair("mül", "Müller Bernd;Müller Ute;"),
+        {"MÜL", "Müller Bernd;Müller Ute;"},
+        {"ölb", "Ölberg Stefan;"},
+        {"GROSS-YILMAZ", "Groß-Yılmaz Ida;"},
+        {"AN", "Zimmer Anton;Ölberg Stefan;"},
+        {"ute müller", "Müller Ute;"},
+        {"Müller, U", "Müller Ute;"},
+        {"Müller,  ", "Müller Bernd;Müller Ute;"},
+        {"Müller Stefan", ""},
+        {"'", ""},
+        {"V%s", "de Vries Eva;"},
+        {"_", "Groß-Yılmaz Ida;Müller Bernd;Müller Ute;Zimmer Anton;de Vries Eva;Ölberg Stefan;"}})
     EXPECT_EQ(names(store.search_by_name(text)), found) << text;
+}
+
+TEST_F(PatientStore, NamesWhomATypedNumberMeans) {
+  for (const char* last_name : {"Klein", "Groß"}) ASSERT_TRUE(store.insert(patient(last_name)));
+  database.exec("UPDATE patients SET insurance_id = 'A12345678' || id || ' '");
+  for (const auto& [number, id] : {std::pair("2", 2), {"+1", 1}, {"a123456782", 2}, {"3", 0}, {"A1", 0}, {"", 0}}) {
+    const auto named = store.by_number(number);
+    ASSERT_TRUE(named) << named.error().text;
+    EXPECT_EQ(*named ? (*named)->id : 0, id) << number;
+  }
+}
+
+TEST_F(PatientStore, KnowsWhoSharesAName) {
+  for (const auto& [last, first] :
+       {std::pair("Müller", "Anna"), {"MÜLLER ", "Anna"}, {"Müller", "Anne"}, {"Anna", "Müller"}})
+    ASSERT_TRUE(store.insert(patient(last, first)));
+  const auto shown = [&] {
+    std::string names;
+    for (int id = 1; id <= 4; ++id) names += store.namesakes()->told_apart("Anna", id) + ";";
+    return names;
+  };
+  EXPECT_EQ(shown(), "Anna (#1);Anna (#2);Anna;Anna;");
+  ASSERT_TRUE(store.remove(2));
+  EXPECT_EQ(shown(), "Anna;Anna;Anna;Anna;");
 }
 
 TEST_F(PatientStore, ReadsStrictlyWhereAValueWouldBeLost) {

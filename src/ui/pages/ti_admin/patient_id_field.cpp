@@ -22,9 +22,9 @@ void PatientIdField::settle() {
     emptied_ = true;
     return;
   }
-  const auto stored = db::with_store(&db::patient_db::PatientDb::id_by_number, number).value_or(std::nullopt);
+  const auto stored = db::with_store(&db::patient_db::PatientDb::by_number, number).value_or(std::nullopt);
   if (!stored && unknown_ == Unknown::slip) return;
-  const std::string now = stored ? std::to_string(*stored) : number;
+  const std::string now = stored ? std::to_string(stored->id) : number;
   const std::string before = std::exchange(patient_, now);
   const bool emptied = std::exchange(emptied_, false);
   if (!before.empty() && before != now) forget_(emptied);
