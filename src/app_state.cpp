@@ -108,8 +108,11 @@ ShownPatient AppState::shown_patient() const {
   const auto patient = cells_->patients->get_by_id(*id).value_or(std::nullopt);
   const std::string name =
       patient ? ui::markup::readable(models::person::full_name(*patient)) : fmt::format("Patient #{}", *id);
-  return {.button = "Patient: " + name,
-          .tooltip = patient ? "Patient: " + name : name,
+  const std::string text =
+      patient ? "Patient: " + cells_->patients->namesakes().value_or(models::person::Namesakes()).told_apart(name, *id)
+              : name;
+  return {.button = patient ? text : "Patient: " + name,
+          .tooltip = text,
           .status = ui::markup::rich("<b>Aktuell:</b> {} (ID:{})", name, *id)};
 }
 

@@ -1,13 +1,10 @@
 #pragma once
 
-#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string>
 #include <tuple>
 #include <vector>
-
-#include <fmt/format.h>
 
 #include "base/dates.h"
 #include "base/record.h"
@@ -92,13 +89,5 @@ struct StaffRow {
                       field("sync_token", &StaffRow::sync_token)};
   }
 };
-
-// A member's name, in whatever form, among all members: where another has the same, her number stands behind it.
-inline std::string told_apart(const std::string& name, const StaffRow& member, const std::vector<StaffRow>& members) {
-  const bool shared = std::ranges::any_of(members, [&](const StaffRow& other) {
-    return other.id != member.id && other.last_name == member.last_name && other.first_name == member.first_name;
-  });
-  return shared ? fmt::format("{} (#{})", name, member.id) : name;
-}
 
 }  // namespace models::staff

@@ -164,6 +164,8 @@ TEST_F(MedicationPlan, ANoticeSaysAllThatDecidesAboutTheDose) {
             "Patient: Eva Zeder\nDosierung: 1/2 Tablette\nZeit: 08:20 · nur montags\nNotizen: PAUSE laut Klinik\n"
             "oral · wöchentlich");
   EXPECT_EQ(due[1].notice.body, "Patient: Eva Zeder\nDosierung: \nZeit: Morgens");
+  take(db::with_store(&db::patient_db::PatientDb::insert, support::patient("Zeder")));
+  EXPECT_TRUE(take(find_due(at("08:30")))[1].notice.body.starts_with("Patient: Eva Zeder (#1)\n"));
 }
 
 TEST_F(MedicationPlan, ANoticeGoesWithItsDoseAndComesAnewWithAChangedMedicine) {

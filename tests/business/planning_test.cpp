@@ -162,6 +162,17 @@ TEST_F(Planning, TheListTellsWhoWillNotCome) {
             (Texts{"Bernd Schulz", "Bernd Schulz (inaktiv)", "Bernd Schulz", "Bernd Schulz", "Anna Meier (#3)"}));
 }
 
+TEST_F(Planning, TheListTellsPatientsOfOneNameApart) {
+  take(db::with_store(&db::patient_db::PatientDb::insert, support::patient("Becker", "Maria")));
+  for (int patient = 1; patient <= 3; ++patient) plan(1, patient, "2025-03-04", "08:00", "09:00");
+  database.exec("INSERT INTO patient_absences (patient_id, from_date, to_date) VALUES (3, '2025-03-04', '2025-03-05')");
+  Listing list = take(Listing::load({}));
+  EXPECT_EQ((Texts{list.at(1).patient, list.at(2).patient, list.at(3).patient}),
+            (Texts{"Maria Becker (#1)", "Otto Krause", "Maria Becker (#3)"}));
+  EXPECT_TRUE(take(business::deployment_list::absence_notice(day("2025-03-04"))).find("Becker (#3)") !=
+              std::string::npos);
+}
+
 TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
   database.exec(R"(
     DROP TABLE IF EXISTS prescriptions; DROP TABLE IF EXISTS wound_records;

@@ -91,6 +91,10 @@ TEST_F(PrescriptionsPage, CountingKeepsTheSearch) {
 TEST_F(PrescriptionsPage, TheFormKeepsItsInputUntilItIsStoredAndAnUnknownTypeAfterwards) {
   open("prescriptions");
   click("Neu");
+  click("Speichern");
+  EXPECT_TRUE(shows("Patienten-ID: Bitte treffen Sie eine Auswahl."));
+  type("Patienten-ID:", "2");
+  EXPECT_TRUE(shows("Ahorn, Eva")) << "one wrong digit would be somebody else";
   type("Gültig bis:", "01/02/2025");
   click("Speichern");
   EXPECT_TRUE(shows("Ungültiges Datum. Bitte TT.MM.JJJJ."));
@@ -99,9 +103,6 @@ TEST_F(PrescriptionsPage, TheFormKeepsItsInputUntilItIsStoredAndAnUnknownTypeAft
   click("Speichern");
   EXPECT_TRUE(shows("„Gültig bis“ liegt vor dem Tag der Ausstellung."));
   type("Ausgestellt:", "2025-02-01");
-  click("Speichern");
-  EXPECT_TRUE(shows("Fehler beim Speichern: "));
-  type("Patienten-ID:", "2");
   click("Speichern");
   EXPECT_EQ(stored("patient_id || valid_until || prescription_type || quantity_approved"),
             "22025-02-01Häusliche Krankenpflege1");

@@ -8,6 +8,7 @@
 #include "business/care/medication_sheet.h"
 #include "db/administration_db.h"
 #include "db/medication_db.h"
+#include "db/patient_db.h"
 #include "db/with_store.h"
 
 namespace business::medication_reminder {
@@ -45,6 +46,7 @@ std::vector<Dose> due_doses(const Medication& medication, DateTime now, const Do
 
 base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announced) {
   std::vector<OpenDose> open;
+  const auto namesakes = db::with_store(&db::patient_db::PatientDb::namesakes).value_or(models::person::Namesakes());
   const auto examine = [&](const AdministrationDb& administrations, const Medication& medication,
                            const std::string& patient_name) {
     const auto due = due_doses(medication, now, announced);
@@ -56,7 +58,8 @@ base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announce
     for (const Dose& dose : due) {
       const std::string& label = windows[dose.slot]->label;
       if (!given[dose.slot])
-        open.push_back({dose, medication.updated_at, notice_of(medication, patient_name, label),
+        open.push_back({dose, medication.updated_at,
+                        notice_of(medication, namesakes.told_apart(patient_name, medication.patient_id), label),
                         fmt::format("{} — {} (Patient {}) um {}", medication.name, medication.dosage,
                                     medication.patient_id, label)});
     }

@@ -24,7 +24,10 @@ using models::prescription::Prescription;
 base::Result<Register> read_register(const std::string& search, base::dates::Date today) {
   return db::attempt([&] {
     const auto store = take(PrescriptionDb::open());
-    return Register{take(store.search(search)), take(store.get_overdue(today)).size(),
+    const auto namesakes = take(db::with_store(&db::patient_db::PatientDb::namesakes));
+    auto lines = take(store.search(search));
+    for (auto& line : lines) line.patient_name = namesakes.told_apart(line.patient_name, line.patient_id);
+    return Register{std::move(lines), take(store.get_overdue(today)).size(),
                     take(store.get_expiring_soon(today, 14)).size()};
   });
 }

@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "db/absence_db.h"
+#include "db/patient_db.h"
 #include "db/staff_db.h"
 #include "db/with_store.h"
 
@@ -13,6 +14,8 @@ namespace business::deployment_list {
 
 using db::deployment_db::DayCount;
 using db::deployment_db::DeploymentDb;
+using db::patient_db::PatientDb;
+using models::person::Namesakes;
 
 namespace {
 
@@ -49,6 +52,8 @@ base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, con
     // Without them the visits still have their names.
     listing.members_ =
         db::with_store(&db::staff_db::StaffDb::get_rows).value_or(std::vector<models::staff::StaffRow>());
+    listing.staff_ = Namesakes(listing.members_);
+    listing.patients_ = db::with_store(&PatientDb::namesakes).value_or(Namesakes());
     for (const DayCount& day : listing.overview_.days)
       listing.starts_.push_back(listing.size() + static_cast<std::size_t>(day.count) + 2);
     const std::size_t first = listing.place_of(first_day);
@@ -81,7 +86,8 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
   }
   std::int64_t travel = 0, breaks = 0;
   for (const DeploymentRow& visit : *visits) {
-    lines.push_back({.kind = Line::Kind::visit, .visit = visit, .member = member_of(visit)});
+    lines.push_back(
+        {.kind = Line::Kind::visit, .visit = visit, .patient = patient_of(visit), .member = member_of(visit)});
     travel += visit.travel_time_minutes;
     breaks += visit.break_time_minutes;
   }
@@ -91,12 +97,16 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
   return lines;
 }
 
+std::string Listing::patient_of(const DeploymentRow& visit) const {
+  return patients_.told_apart(visit.patient_name, visit.patient_id);
+}
+
 std::string Listing::member_of(const DeploymentRow& visit) const {
   const auto member = std::ranges::find(members_, visit.staff_id, &models::staff::StaffRow::id);
   if (member == members_.end()) return visit.staff_name;
   const bool to_come = visit.status != models::deployment::done && visit.status != models::deployment::cancelled &&
                        visit.service_date >= base::dates::format(base::dates::today());
-  return told_apart(visit.staff_name, *member, members_) + (to_come && !member->active ? " (inaktiv)" : "");
+  return staff_.told_apart(visit.staff_name, member->id) + (to_come && !member->active ? " (inaktiv)" : "");
 }
 
 std::size_t Listing::place_of(const std::string& day) const {
@@ -118,9 +128,11 @@ const char* glyph(const DeploymentRow& visit) {
 
 base::Result<std::string> absence_notice(base::dates::Date day) {
   return db::with_store(&db::absence_db::AbsenceDb::all_active_on, day).map([](const auto& absences) {
+    const auto namesakes = db::with_store(&PatientDb::namesakes).value_or(Namesakes());
     std::vector<std::string> away;
     for (const db::absence_db::NamedAbsence& named : absences)
-      away.push_back(fmt::format("{} (bis {})", named.patient_name, base::dates::format(named.absence.to_date)));
+      away.push_back(fmt::format("{} (bis {})", namesakes.told_apart(named.patient_name, named.absence.patient_id),
+                                 base::dates::format(named.absence.to_date)));
     if (away.empty()) return std::string();
     return fmt::format("Abwesend: {} — Einsätze entsprechend anpassen!", base::text::join(away, ", "));
   });

@@ -18,8 +18,8 @@ struct Line {
   enum class Kind { heading, visit, remark } kind = Kind::remark;
   std::string text;  // of a heading, which is its day as stored, and of a remark, such as the day's total
   DeploymentRow visit;
-  std::string member;     // the visit's, told apart from others of that name
-  bool conflict = false;  // while it begins, its member has another visit
+  std::string patient, member;  // the visit's, told apart from others of that name
+  bool conflict = false;        // while it begins, its member has another visit
 };
 
 // It knows how long every day is, but reads a day only when one of its lines is asked for. So it opens as quickly with
@@ -35,6 +35,7 @@ class Listing {
   Line at(std::size_t place);
   // Where that day begins, or else the next one that has visits, or else the last one.
   std::size_t place_of(const std::string& day) const;
+  std::string patient_of(const DeploymentRow& visit) const;  // told apart from others of that name
 
  private:
   std::vector<Line> read_day(std::size_t day) const;
@@ -43,7 +44,8 @@ class Listing {
   db::deployment_db::Filter filter_;
   db::deployment_db::Overview overview_;
   std::vector<models::staff::StaffRow> members_;
-  std::vector<std::size_t> starts_ = {0};  // of each day, and the end of the last
+  models::person::Namesakes patients_, staff_;  // those who share a name
+  std::vector<std::size_t> starts_ = {0};       // of each day, and the end of the last
   std::map<std::size_t, std::vector<Line>> read_;
 };
 

@@ -356,7 +356,7 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
   const auto narrow_text = Gtk::SignalListItemFactory::create();
   narrow_text->signal_setup().connect([](const Glib::RefPtr<Gtk::ListItem>& item) {
     auto& label = *Gtk::make_managed<Gtk::Label>();
-    label.set_ellipsize(Pango::EllipsizeMode::END);
+    label.set_ellipsize(Pango::EllipsizeMode::MIDDLE);  // the end may tell two of one name apart
     label.set_max_width_chars(widest);
     label.set_xalign(0);
     item->set_child(label);

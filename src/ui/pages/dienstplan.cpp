@@ -83,9 +83,10 @@ class DienstplanPage : public Page {
     heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading(*week)));
     replace_in(grid_, {week_grid(*week)});
     Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
+    const models::person::Namesakes namesakes(week->staff);
     for (const auto& member : week->staff)
       if (member.active)
-        members.emplace_back(member.id, told_apart(member.last_name + " " + member.first_name, member, week->staff));
+        members.emplace_back(member.id, namesakes.told_apart(member.last_name + " " + member.first_name, member.id));
     member_.offer(members);
   }
 

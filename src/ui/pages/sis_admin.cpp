@@ -8,6 +8,7 @@
 #include "db/sis_db.h"
 #include "ui/kit/kit.h"
 #include "ui/shared/patient_chooser.h"
+#include "ui/shared/person_field.h"
 
 using namespace ui::kit;
 using app_state::AppState;
@@ -34,12 +35,13 @@ class AssessmentForm : public FormWindow {
         stored_(read_again(listed, &SISDb::get_by_id)) {
     const SISRecord& record = stored_;
     add({heading("Allgemeine Informationen")});
-    add_row({{"Patient ID", patient_id_}, {"Datum", date_}});
+    add({patient_});
+    add_fields({{"Datum", date_}});
     for (const Topic& topic : in_form) add_topic(topic, record.*topic.member);
     add({heading("Zusammenfassung & Notizen"), care_needs_level_});
     add_fields({{"Pflegeplanung:", care_plan_}, {"Allgemeine Notizen:", notes_}});
 
-    patient_id_.set_text(fmt::to_string(record.patient_id));
+    patient_.set(record.patient_id);
     if (record.id != 0) date_.set(record.assessment_date);
     care_needs_level_.set(record.care_needs_level);
     care_plan_.set(record.care_plan);
@@ -68,7 +70,7 @@ class AssessmentForm : public FormWindow {
   Result<> store() override {
     const base::dates::DateTime now(date::floor<std::chrono::seconds>(base::dates::now_utc()).time_since_epoch());
     SISRecord record{.id = stored_.id,
-                     .patient_id = take(patient_id_.value()),
+                     .patient_id = take(patient_.value()),
                      .assessment_date = take(date_.optional_value()).value_or(base::dates::today()),
                      .care_needs_level = care_needs_level_.typed(),
                      .care_plan = care_plan_.typed(),
@@ -91,7 +93,7 @@ class AssessmentForm : public FormWindow {
   }
 
   const SISRecord stored_;
-  NumberField patient_id_{"Patient ID", 1};
+  person_field::PersonField patient_{"Patient ID", person_field::patients()};
   DateField date_{"Datum (YYYY-MM-DD)", DateForm::iso};
   std::array<TopicFields, topics.size()> topics_;  // in the order of the form
   TextField care_needs_level_{"Pflegegrad / Bedarf"};

@@ -36,6 +36,8 @@ struct OpenTasks {
 
 Result<OpenTasks> read_open_tasks() {
   OpenTasks open{take(with_store(&TaskDb::get_open)), take(with_store(&TaskDb::patient_names))};
+  const auto namesakes = take(with_store(&db::patient_db::PatientDb::namesakes));
+  for (auto& [id, name] : open.names) name = namesakes.told_apart(name, id);
   business::task_rules::sort_by_urgency(open.tasks, base::dates::today());
   return open;
 }

@@ -68,7 +68,7 @@ class PatientChooser : public Gtk::Popover, public Handlers {
 Gtk::Button& global_patient_button(const AppState& state) {
   Button& made = button("GlobalPatient", {});
   // A long name leaves room for what stands beside it.
-  static_cast<Gtk::Label*>(made.get_child())->set_ellipsize(Pango::EllipsizeMode::END);
+  static_cast<Gtk::Label*>(made.get_child())->set_ellipsize(Pango::EllipsizeMode::MIDDLE);
   state.show_global_patient(sigc::track_object(
       [&made](const app_state::ShownPatient& patient) {
         made.set_label(patient.button);

@@ -3,7 +3,6 @@
 #include <fmt/format.h>
 
 #include "db/with_store.h"
-#include "models/person.h"
 
 using db::patient_db::PatientDb;
 
@@ -25,8 +24,9 @@ base::Result<> PatientDropDown::refill() {
   }
   kit::Choices<std::optional<std::int64_t>> choices;
   if (!options_.nobody.empty()) choices.emplace_back(std::nullopt, options_.nobody);
+  const models::person::Namesakes namesakes(*patients, options_.name);
   for (const auto& patient : *patients)
-    choices.emplace_back(patient.id, options_.name ? options_.name(patient) : models::person::full_name(patient));
+    choices.emplace_back(patient.id, namesakes.told_apart(options_.name(patient), patient.id));
   offer(std::move(choices));
   return read_ = {};
 }

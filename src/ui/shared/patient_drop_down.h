@@ -7,17 +7,19 @@
 
 #include "app_state.h"
 #include "db/patient_db.h"
+#include "models/person.h"
 #include "ui/kit/fields.h"
 
 namespace ui::patient_drop_down {
 
-// Names that tell namesakes apart: "Klein Eva (ID: 7)" and "Eva Klein (#7)".
+// Names that always have their number: "Klein Eva (ID: 7)" and "Eva Klein (#7)".
 std::string with_id(const db::patient_db::PatientName& patient);
 std::string with_number(const db::patient_db::PatientName& patient);
 
 struct Options {
-  std::string nobody = {};                                                   // a first entry, such as "Alle Patienten"
-  std::function<std::string(const db::patient_db::PatientName&)> name = {};  // "Eva Klein", where it is empty
+  std::string nobody = {};  // a first entry, such as "Alle Patienten"
+  // The number is added where two names read alike.
+  std::function<std::string(const db::patient_db::PatientName&)> name = models::person::full_name;
 };
 
 // A drop-down of all patients. It is empty until it is refilled.

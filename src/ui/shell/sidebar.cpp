@@ -185,6 +185,7 @@ Gtk::Button* profile_button(const AppState& state) {
 
 Gtk::Button* patient_button(const AppState& state) {
   const EntryButton entry = sb_btn_inner("GlobalPatient", heart, "sb-masterdata");
+  entry.label->set_ellipsize(Pango::EllipsizeMode::MIDDLE);  // the end may tell two of one name apart
   state.show_global_patient(sigc::track_object(
       [entry](const app_state::ShownPatient& patient) {
         entry.label->set_text(patient.button);

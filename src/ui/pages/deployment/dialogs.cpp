@@ -1,12 +1,10 @@
 #include "ui/pages/deployment/dialogs.h"
 
-#include "base/numbers.h"
 #include "db/deployment_db.h"
-#include "db/patient_db.h"
 #include "db/staff_db.h"
 #include "db/visit_db.h"
-#include "models/person.h"
 #include "ui/kit/kit.h"
+#include "ui/shared/person_field.h"
 
 namespace ui::deployment {
 namespace {
@@ -14,57 +12,20 @@ namespace {
 using namespace kit;
 using db::deployment_db::DeploymentDb;
 using db::visit_db::VisitDb;
-
-using Names = Result<Choices<std::int64_t>>;
-
-Names patients() {
-  return with_store(&db::patient_db::PatientDb::names, "").map([](const auto& all) {
-    Choices<std::int64_t> names = {{0, "– Patient –"}};
-    for (const auto& patient : all) names.emplace_back(patient.id, models::person::listed_name(patient));
-    return names;
-  });
-}
+using person_field::PersonField;
 
 // Who left the service comes to no new visit.
-Names members(std::optional<std::int64_t> stored) {
+PersonField::Names members(std::optional<std::int64_t> stored) {
   return with_store(&db::staff_db::StaffDb::get_rows).map([&](const std::vector<models::staff::StaffRow>& all) {
     Choices<std::int64_t> names = {{0, "– Mitarbeiter –"}};
+    const models::person::Namesakes namesakes(all);
     for (const auto& member : all)
       if (member.active || member.id == stored)
-        names.emplace_back(member.id, told_apart(models::person::listed_name(member), member, all) +
+        names.emplace_back(member.id, namesakes.told_apart(models::person::listed_name(member), member.id) +
                                           (member.active ? "" : " (inaktiv)"));
     return names;
   });
 }
-
-// Somebody's id, and beside it the name, since few people know ids by heart. Either follows the other.
-class Person : public Gtk::Box, public Handlers {
- public:
-  Person(const std::string& name, Names names) : name_(name) {
-    if (!names) unreadable_ = "Die Namen konnten nicht geladen werden: " + names.error().text;
-    names_.offer(names ? std::move(*names) : Choices<std::int64_t>{{0, "– nicht lesbar –"}});
-    append(column({caption(name + ":", id_), row({id_, wide(names_)})}, Gap::tight));
-    id_.signal_changed().connect(on(&Person::show_name));
-    names_.on_change([this] { set(names_.chosen()); });
-  }
-
-  void set(std::optional<std::int64_t> id) { id_.set(id.value_or(0) == 0 ? "" : std::to_string(*id)); }
-
-  Result<std::int64_t> value() const {
-    if (const std::int64_t id = names_.chosen().value_or(0)) return id;
-    if (!unreadable_.empty()) return fail(name_ + ": " + unreadable_);
-    return fail(name_ + (id_.trimmed().empty() ? ": Bitte treffen Sie eine Auswahl." : ": Diese ID gibt es nicht."));
-  }
-
- private:
-  void show_name() {
-    if (!names_.select(base::numbers::parse<std::int64_t>(id_.trimmed()).value_or(0))) names_.select(0);
-  }
-
-  std::string name_, unreadable_;
-  DigitsField id_{"", 8};
-  Choice<std::int64_t> names_;
-};
 
 // "8:30" is stored as "08:30", or it would stand after "10:00". What is no time of day stays as it was typed.
 std::string time_in(const TimeField& field) {
@@ -111,8 +72,8 @@ class DeploymentForm : public FormWindow {
   }
 
   const DeploymentRow stored_;
-  Person patient_{"Patienten-ID", patients()};
-  Person member_{"Mitarbeiter-ID", members(stored_.staff_id)};
+  PersonField patient_{"Patienten-ID", person_field::patients()};
+  PersonField member_{"Mitarbeiter-ID", members(stored_.staff_id)};
   DateField date_{"", DateForm::iso};
   TimeField start_, end_;
   NumberField travel_, break_;
@@ -121,10 +82,10 @@ class DeploymentForm : public FormWindow {
 
 class ConfirmForm : public FormWindow {
  public:
-  ConfirmForm(Gtk::Widget* owner, const DeploymentRow& visit)
+  ConfirmForm(Gtk::Widget* owner, const DeploymentRow& visit, const std::string& patient)
       : FormWindow(owner, "Besuch bestätigen", "Besuch bestätigen"), visit_(visit) {
-    add({text(rich("<b>Patient:</b> {}\n<b>Mitarbeiter:</b> {}\n<b>Datum:</b> {}\n<b>Zeit:</b> {} – {}",
-                   visit.patient_name, visit.staff_name, visit.service_date, visit.start_time, visit.end_time)),
+    add({text(rich("<b>Patient:</b> {}\n<b>Mitarbeiter:</b> {}\n<b>Datum:</b> {}\n<b>Zeit:</b> {} – {}", patient,
+                   visit.staff_name, visit.service_date, visit.start_time, visit.end_time)),
          separator()});
     add_fields({{"Bestätigt von:", confirmed_by_}, {"Notizen:", notes_}});
     confirmed_by_.set(visit.staff_name);
@@ -165,8 +126,9 @@ void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRo
   form.signal_stored().connect([&form, stored] { stored(form.day()); });
 }
 
-void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> closed) {
-  windows::open<ConfirmForm>(owner, visit).signal_hide().connect(std::move(closed));
+void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, const std::string& patient,
+                               sigc::slot<void()> closed) {
+  windows::open<ConfirmForm>(owner, visit, patient).signal_hide().connect(std::move(closed));
 }
 
 }  // namespace ui::deployment

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <string>
 
 #include <gtkmm.h>
 
@@ -14,7 +15,9 @@ using models::deployment::DeploymentRow;
 // Plans a new visit, or changes the given one. `stored` hears the day on which it is now.
 void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRow>& visit,
                             sigc::slot<void(base::dates::Date)> stored);
-// It may be refused because the visit is no longer as the list shows it, so `closed` is called in any case.
-void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, sigc::slot<void()> closed);
+// `patient` is her name as the list shows it. The visit may be refused because the visit is no longer as the list shows
+// it, so `closed` is called in any case.
+void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, const std::string& patient,
+                               sigc::slot<void()> closed);
 
 }  // namespace ui::deployment

@@ -27,7 +27,7 @@ const Columns visit_columns{{"ZEIT", 5}, {"STAT", 5}, {"PATIENT", 22}, {"LEISTUN
 
 Gtk::Box& cells_of(const Line& line) {
   const DeploymentRow& visit = line.visit;
-  return visit_columns.cells({visit.start_time, colored(color_of(visit.status), status_tag(visit)), visit.patient_name,
+  return visit_columns.cells({visit.start_time, colored(color_of(visit.status), status_tag(visit)), line.patient,
                               line.member + " - " + visit.end_time,
                               Text(glyph(visit)) + (line.conflict ? tag("#FF4444", " [!!]") : Text())});
 }
@@ -88,8 +88,10 @@ class DeploymentPage : public Page {
 
   void refill() override {
     Choices<std::int64_t> names = {{0, "Mitarbeiter filtern..."}, {-1, "Alle"}};
-    if (const auto members = with_store(&db::staff_db::StaffDb::get_rows))
-      for (const auto& member : *members) names.emplace_back(member.id, told_apart(member.name(), member, *members));
+    if (const auto members = with_store(&db::staff_db::StaffDb::get_rows)) {
+      const models::person::Namesakes namesakes(*members);
+      for (const auto& member : *members) names.emplace_back(member.id, namesakes.told_apart(member.name(), member.id));
+    }
     member_.offer(names);
     const auto away = absence_notice(base::dates::today());
     absences_.fill(away.map([](const std::string& notice) { return std::vector{notice}; }), {},
@@ -171,13 +173,14 @@ class DeploymentPage : public Page {
 
   void confirm(const DeploymentRow& visit) {
     if (!status_.report(db::deployment_db::may_be_done(visit.service_date), {}, {})) return;
-    show_visit_confirm_dialog(this, visit, on(&DeploymentPage::changed, Result<>(), std::string()));
+    show_visit_confirm_dialog(this, visit, listing_.patient_of(visit),
+                              on(&DeploymentPage::changed, Result<>(), std::string()));
   }
 
   void ask_first(const DeploymentRow& visit) {
     ask(this,
-        {"Einsatz wirklich löschen?",
-         fmt::format("{}, {}, {} – {}", visit.patient_name, visit.service_date, visit.start_time, visit.end_time)},
+        {"Einsatz wirklich löschen?", fmt::format("{}, {}, {} – {}", listing_.patient_of(visit), visit.service_date,
+                                                  visit.start_time, visit.end_time)},
         on(&DeploymentPage::remove, visit));
   }
   void remove(const DeploymentRow& visit) { changed(with_store(&DeploymentDb::remove, visit)); }
@@ -185,15 +188,15 @@ class DeploymentPage : public Page {
   bool move(const std::string& day, std::int64_t dropped) {
     if (dropped != dragged_.id) return false;
     changed(with_store(&DeploymentDb::move_to_date, dragged_, day),
-            fmt::format("Verschoben: {} auf den {}.", dragged_.patient_name, day));
+            fmt::format("Verschoben: {} auf den {}.", listing_.patient_of(dragged_), day));
     return true;
   }
 
   bool swap(const DeploymentRow& target, std::int64_t dropped) {
     if (dropped == target.id || dropped != dragged_.id) return false;
     changed(with_store(&DeploymentDb::swap_times, dragged_, target),
-            fmt::format("Zeiten getauscht: {} {}, {} {}.", dragged_.patient_name, target.start_time,
-                        target.patient_name, dragged_.start_time));
+            fmt::format("Zeiten getauscht: {} {}, {} {}.", listing_.patient_of(dragged_), target.start_time,
+                        listing_.patient_of(target), dragged_.start_time));
     return true;
   }
 

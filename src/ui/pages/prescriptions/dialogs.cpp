@@ -1,10 +1,10 @@
 #include "ui/pages/prescriptions/dialogs.h"
 
-#include "base/numbers.h"
 #include "business/care/prescriptions.h"
 #include "db/prescription_db.h"
 #include "ui/kit/kit.h"
 #include "ui/shared/patient_drop_down.h"
+#include "ui/shared/person_field.h"
 
 using namespace ui::kit;
 using business::ocr::OCRResult;
@@ -23,8 +23,8 @@ class PrescriptionForm : public FormWindow {
       : FormWindow(owner, prescription.id ? "Verordnung bearbeiten" : "Neue Verordnung", "Speichern", {560}),
         stored_(read_again(prescription, &PrescriptionDb::get_by_id)) {
     constexpr const char* bad_date = "Ungültiges Datum. Bitte TT.MM.JJJJ.";
-    add_row({{"Patienten-ID:", patient_id_}, {"Art:", type_}});
-    add_fields({{"Verordnungsnummer:", number_}});
+    add({patient_});
+    add_row({{"Art:", type_}, {"Verordnungsnummer:", number_}});
     add_row({{"Ausgestellt:", issued_.refusing(bad_date)}, {"Gültig bis:", valid_until_.refusing(bad_date)}});
     add_row({{"ICD-10:", diagnosis_key_}, {"Diagnose:", diagnosis_}});
     add_row({{"Arzt:", doctor_}, {"IK:", doctor_ik_}});
@@ -38,8 +38,8 @@ class PrescriptionForm : public FormWindow {
  private:
   void fill() {
     const Prescription& prescription = stored_;
-    patient_id_.set(fmt::to_string(prescription.patient_id));
-    patient_id_.set_sensitive(prescription.id == 0);  // a stored prescription stays with its patient
+    patient_.set(prescription.patient_id);
+    patient_.set_sensitive(prescription.id == 0);  // a stored prescription stays with its patient
     if (prescription.id) type_.select_stored(prescription.prescription_type, prescription.prescription_type);
     number_.set(prescription.prescription_number);
     issued_.set(prescription.issued_date);
@@ -56,28 +56,28 @@ class PrescriptionForm : public FormWindow {
   }
 
   Result<> store() override {
-    stored_.id = take(business::prescriptions::save(
-        {.id = stored_.id,
-         .patient_id = base::numbers::parse<std::int64_t>(patient_id_.trimmed()).value_or(0),
-         .prescription_type = take(type_.value()),
-         .prescription_number = number_.typed(),
-         .issued_date = take(issued_.value()),
-         .valid_until = take(valid_until_.value()),
-         .diagnosis_key = diagnosis_key_.typed(),
-         .diagnosis_text = diagnosis_.typed(),
-         .doctor_name = doctor_.typed(),
-         .doctor_ik = doctor_ik_.trimmed(),
-         .doctor_address = doctor_address_.typed(),
-         .quantity_approved = static_cast<std::int32_t>(take(approved_.value())),
-         .quantity_used = static_cast<std::int32_t>(take(used_.value())),
-         .status = take(state_.value()),
-         .notes = notes_.typed()},
-        stored_));
+    stored_.id =
+        take(business::prescriptions::save({.id = stored_.id,
+                                            .patient_id = stored_.id ? stored_.patient_id : take(patient_.value()),
+                                            .prescription_type = take(type_.value()),
+                                            .prescription_number = number_.typed(),
+                                            .issued_date = take(issued_.value()),
+                                            .valid_until = take(valid_until_.value()),
+                                            .diagnosis_key = diagnosis_key_.typed(),
+                                            .diagnosis_text = diagnosis_.typed(),
+                                            .doctor_name = doctor_.typed(),
+                                            .doctor_ik = doctor_ik_.trimmed(),
+                                            .doctor_address = doctor_address_.typed(),
+                                            .quantity_approved = static_cast<std::int32_t>(take(approved_.value())),
+                                            .quantity_used = static_cast<std::int32_t>(take(used_.value())),
+                                            .status = take(state_.value()),
+                                            .notes = notes_.typed()},
+                                           stored_));
     return {};
   }
 
   Prescription stored_;
-  DigitsField patient_id_{"", 8};
+  person_field::PersonField patient_{"Patienten-ID", person_field::patients()};
   TextField number_{"", 20}, diagnosis_key_{"z.B. I10.0", 10}, diagnosis_;
   TextField doctor_, doctor_ik_{"", 12}, doctor_address_;
   Choice<std::string> type_{choices_of({"Häusliche Krankenpflege", "Medikament", "Verbandmittel", "Hilfsmittel",

@@ -27,8 +27,8 @@ class ElnwTab : public Tab {
               "mit Name, Zeitpunkt, Verfahren und Einwilligungswortlaut erfasst; der Pflegedienst signiert zusätzlich "
               "mit "
               "KX_KIM_CERT_PEM / KX_KIM_KEY_PEM (QES-CMS)."),
-         row({patient_.on_other_patient(PatientIdField::Unknown::slip, on(&ElnwTab::forget)), wide(recipient_), from_,
-              to_}),
+         row({patient_.on_other_patient(PatientIdField::Unknown::slip, on(&ElnwTab::forget)), name_beside(patient_),
+              wide(recipient_), from_, to_}),
          captioned_above("Leistungen:", services_), row({wide(name_), captioned("Verfahren:", method_)}),
          captioned_above("Wortlaut der Einwilligung:", consent_), confirmed_,
          row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});

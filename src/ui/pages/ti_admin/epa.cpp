@@ -20,10 +20,10 @@ class EpaTab : public Tab {
              "Pflegedokumentation (FHIR R4) hochladen",
              {hint("Erstellt automatisch einen FHIR-R4-Bundle mit Patient-, Composition- und Procedure-Ressourcen aus "
                    "der Datenbank und lädt ihn in die ePA."),
-              row({uploaded_patient_, upload_.suggested()})}),
+              row({uploaded_patient_, name_beside(uploaded_patient_), upload_.suggested()})}),
          heading("Dokumente abfragen"),
          row({listed_patient_.on_other_patient(PatientIdField::Unknown::somebody, sigc::hide(on(&EpaTab::forget))),
-              query_}),
+              name_beside(listed_patient_), query_}),
          documents_, count_});
   }
 

@@ -24,7 +24,7 @@ class KimTab : public Tab {
          framed("Strukturierter Pflegebericht senden",
                 {hint("Wählt automatisch Patientendaten + erbrachte Leistungen aus der Datenbank und sendet einen "
                       "strukturierten Pflegebericht als KIEP-Nachricht über den aktiven TI-Adapter."),
-                 row({wide(recipient_), patient_, send_.suggested()})}),
+                 row({wide(recipient_), patient_, name_beside(patient_), send_.suggested()})}),
          heading("Empfangene Nachrichten"), messages_, count_});
   }
 

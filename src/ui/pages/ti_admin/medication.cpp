@@ -14,7 +14,7 @@ class MedicationSection : public Tab {
   explicit MedicationSection(Backend& backend) : Tab(backend) {
     add({heading("eML / eMP — Medikationsliste und -plan"),
          row({patient_.on_other_patient(PatientIdField::Unknown::somebody, sigc::hide(on(&MedicationSection::forget))),
-              prescribed_}),
+              name_beside(patient_), prescribed_}),
          hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. 02567012 | Ibuprofen "
               "400 mg | 1-0-1 | active | 2026-01-01 | 2026-02-01 | Dr. Muster)"),
          lines_, record_});
@@ -85,7 +85,7 @@ class TransferSection : public Tab {
   explicit TransferSection(Backend& backend) : Tab(backend) {
     using Sheet = Ueberleitungsbogen;
     add({heading("PIO — Überleitungsbogen"),
-         grid({{field(&Sheet::patienten_id, patient_, "Patienten-ID"),
+         grid({{wide(row({field(&Sheet::patienten_id, patient_, "Patienten-ID"), name_beside(patient_)})),
                 field(&Sheet::patientenname, "Name der pflegebedürftigen Person"),
                 field(&Sheet::datum, fmt::format("Datum ({})", base::dates::format(base::dates::today())))},
                {field(&Sheet::einrichtung_von, "Einrichtung von"),

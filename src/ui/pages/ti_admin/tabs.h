@@ -49,6 +49,9 @@ class PatientIdField : public kit::DigitsField {
   bool emptied_ = false;
 };
 
+// The name of whoever the number means. It follows the typing and changes nothing.
+kit::Label& name_beside(PatientIdField& number);
+
 Tab& create_config_tab(Backend& backend);
 Tab& create_vsdm_tab(Backend& backend);
 Tab& create_eau_tab(Backend& backend);
