@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/pdf.h"
+#include "base/text.h"
 #include "business/billing/company.h"
 #include "db/patient_db.h"
 #include "db/prescription_db.h"
@@ -20,6 +21,27 @@ using base::pdf::mono;
 using base::pdf::sans;
 using db::prescription_db::PrescriptionDb;
 using models::prescription::Prescription;
+
+namespace {
+
+// In one line as long as that can be read, and else in as many as fit above the rule.
+void diagnosis(base::pdf::Document& document, double left, double right, double y, const std::string& words) {
+  if (document.wrap(mono(6), right - left, words).size() == 1)
+    return document.text_within(mono(9), left, right, y, words);
+  constexpr double room = 6.5, height_of_a_point = 0.42;
+  for (double points = 9;; points -= 0.5) {
+    const auto lines = document.wrap(mono(points), right - left, words);
+    const double height = points * height_of_a_point;
+    if (height * static_cast<double>(lines.size() - 1) > room && points > 1) continue;
+    for (const std::string& line : lines) {
+      document.text(mono(points), left, y, line);
+      y -= height;
+    }
+    return;
+  }
+}
+
+}  // namespace
 
 base::Result<Register> read_register(const std::string& search, base::dates::Date today) {
   return db::attempt([&] {
@@ -47,7 +69,7 @@ base::Result<std::int64_t> save(const Prescription& prescription, const Prescrip
 
 base::Result<> generate_muster16_pdf(const Prescription& prescription, const std::string& patient_name,
                                      const std::filesystem::path& file) {
-  constexpr double left = 25, right = 185, top = 275;
+  constexpr double left = 25, right = 185;
   const company::Company sender = company::read();
   base::pdf::Document document("Muster-16 - " + prescription.prescription_number);
   const auto text = [&](base::pdf::Font font, double y, const std::string& line) {
@@ -60,7 +82,7 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
     text(sans(7), 13, "Muster 16 - Ärztliche Verordnung gemäß § 7 BMV-Ä / § 2 EKV");
   };
 
-  text(bold(14), top, "Muster 16 - Ärztliche Verordnung");
+  text(bold(14), 275, "Muster 16 - Ärztliche Verordnung");
   rule(267);
   text(bold(10), 260, "Verordnungsnummer: " + prescription.prescription_number);
   text(sans(9), 255, "Ausstellungsdatum: " + shown(prescription.issued_date));
@@ -68,7 +90,8 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   rule(242);
   text(bold(11), 236, "Patient");
   text(sans(10), 231, patient_name);
-  text(mono(9), 226, fmt::format("ICD-10: {} - {}", prescription.diagnosis_key, prescription.diagnosis_text));
+  diagnosis(document, left, right, 226,
+            fmt::format("ICD-10: {} - {}", prescription.diagnosis_key, prescription.diagnosis_text));
   rule(218);
   text(bold(11), 212, "Verordnung");
   text(sans(10), 207, "Art: " + prescription.prescription_type);
@@ -87,12 +110,18 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
     rule(y - 8);
     text(bold(10), y - 14, "Hinweise:");
     y -= 19;
+    int sheet = 1;
     // The notes of a scanned prescription hold its whole text.
     for (const std::string& line : document.wrap(sans(9), right - left, prescription.notes)) {
       if (y < 25) {
         footer();
         document.next_page();
-        y = top;
+        // A loose sheet says where it belongs.
+        const std::string& number = prescription.prescription_number;
+        text(sans(8), 278,
+             fmt::format("Verordnung {} - {} - Seite {}", number.empty() ? "ohne Nummer" : number, patient_name,
+                         ++sheet));
+        y = 268.5;
       }
       document.text(sans(9), left, y, line);
       y -= 4.5;
@@ -107,9 +136,13 @@ base::Result<std::string> export_muster16(const Prescription& prescription) {
     const auto patient = take(db::with_store(&db::patient_db::PatientDb::get_by_id, prescription.patient_id));
     const std::string patient_name =
         patient ? models::person::full_name(*patient) : fmt::format("Patient #{}", prescription.patient_id);
-    const std::string name =
-        base::files::name_from(fmt::format("Muster16_{}_{}.pdf", prescription.prescription_number, patient_name));
-    take(generate_muster16_pdf(prescription, patient_name, data_dir::folder() / name));
+    const std::string& number = prescription.prescription_number;
+    const std::string name = base::files::name_from(
+        fmt::format("Muster16_{}_{}.pdf", base::text::trim(number).empty() ? fmt::to_string(prescription.id) : number,
+                    patient_name));
+    const auto namesakes = take(db::with_store(&db::patient_db::PatientDb::namesakes));
+    take(generate_muster16_pdf(prescription, namesakes.told_apart(patient_name, prescription.patient_id),
+                               data_dir::folder() / name));
     return name;
   });
 }
