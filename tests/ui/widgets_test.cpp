@@ -107,6 +107,15 @@ TEST(Labels, CutAndEscapeByCharacters) {
   EXPECT_EQ(note.view().get_wrap_mode(), Gtk::WrapMode::NONE) << "to wrap it would freeze the form";
 }
 
+TEST(Labels, TellAQuarterFromAHalf) {
+  support::Screen screen;
+  const auto height = [](const char* shown) {
+    return Label(shown).get_layout()->get_pixel_logical_extents().get_height();
+  };
+  EXPECT_GT(height("¼"), height("1"));
+  EXPECT_EQ(Label("¼ & ½").get_text(), "¼ & ½");
+}
+
 TEST(Labels, AreSelectableOutsideButtons) {
   support::Screen screen;
   Label& free = text("Nummer: A123");

@@ -23,7 +23,14 @@ std::string readable(std::string_view text) {
   return kept;
 }
 
-std::string escaped(std::string_view text) { return base::text::escape_xml(readable(text)); }
+std::string escaped(std::string_view text) {
+  std::string markup = base::text::escape_xml(readable(text));
+  // In the size of a list, a quarter of a tablet looks like half of one.
+  for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"})
+    markup =
+        base::text::replace_all(std::move(markup), fraction, fmt::format("<span size='x-large'>{}</span>", fraction));
+  return markup;
+}
 
 Text::Text(std::string_view plain) : markup_(escaped(plain)) {}
 
