@@ -135,6 +135,7 @@ TEST_F(CareRecordPages, PlanReviewAndReportTheCare) {
 TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
   screen.open("wound");
   screen.click("Neuer Eintrag");
+  EXPECT_TRUE(screen.shows("Patient: Groß <b> & Co Jörg (ID: 2)"));
   screen.type("Breite (cm)", "2,5");
   screen.type("Tiefe (cm)", "1");
   for (const char* wrong : {"nan", "-1", "1000000000000000000000000000000000000000"}) {

@@ -46,10 +46,11 @@ class MomentField : public TypedField<DateTime, TextField> {
 
 class WoundForm : public FormWindow {
  public:
-  WoundForm(Gtk::Widget* owner, const WoundRecord& wound)
+  WoundForm(Gtk::Widget* owner, const WoundRecord& wound, const std::string& patient)
       : FormWindow(owner, wound.id == 0 ? "Neue Wundmessung" : "Wunddokumentation bearbeiten", "Speichern", {750, 700}),
         wound_(read_again(wound, &WoundDb::get_by_id)) {
-    add({row({at_top(photo_),
+    add({text(rich("<b>Patient:</b> {}", patient)),
+         row({at_top(photo_),
               wide(column(
                   {row({wide(photo_path_), button("Foto auswählen...", on(&WoundForm::choose_photo))}),
                    heading("Foto-Metadaten"),
@@ -169,7 +170,9 @@ class WoundPage : public Page {
     if (const auto patient = patient_.patient()) edit({.patient_id = *patient});
   }
   void edit(const WoundRecord& wound) {
-    windows::open<WoundForm>(this, wound).signal_stored().connect(on(&WoundPage::show_stored, wound.id));
+    windows::open<WoundForm>(this, wound, patient_.shown())
+        .signal_stored()
+        .connect(on(&WoundPage::show_stored, wound.id));
   }
   // What was just measured leads the list; another entry is corrected where it stands.
   void show_stored(std::int64_t id) {
