@@ -81,7 +81,7 @@ TEST(Question, WorksOnlyWhenItIsConfirmed) {
   EXPECT_EQ(worked, 1);
 }
 
-TEST(Message, SetsNoLetterInALineOfItsOwn) {
+TEST(Message, TriesNoOtherWidthForAParagraph) {
   support::Screen screen;
   std::string paragraph;
   for (int word = 0; word < 100; ++word) paragraph += "Pflege ";
@@ -89,7 +89,7 @@ TEST(Message, SetsNoLetterInALineOfItsOwn) {
   Gtk::Widget* text = support::Screen::all<Gtk::MessageDialog>().front()->get_message_area()->get_last_child();
   int least = 0, natural = 0, baseline = 0;
   text->measure(Gtk::Orientation::HORIZONTAL, -1, least, natural, baseline, baseline);
-  EXPECT_GT(least, natural / 5);
+  EXPECT_EQ(least, natural);
   screen.click("OK");
 }
 

@@ -5,6 +5,7 @@
 
 #include <sqlite3.h>
 
+#include "base/text.h"
 #include "ui/kit/background.h"
 #include "ui/kit/fields.h"
 #include "ui/kit/keyboard.h"
@@ -42,11 +43,12 @@ Gtk::MessageDialog* make_message(Gtk::Widget* owner, const std::string& title, c
   } else if (!text.empty()) {
     message->set_secondary_text(markup::readable(text));
   }
-  // To find the least width, GTK would set every letter in a line of its own: a tenth of a second for a paragraph.
-  constexpr int letters_a_line = 20;
+  // A paragraph takes the whole width. GTK would try all others first, for more than a tenth of a second.
   for (Gtk::Widget* part = message->get_message_area()->get_first_child(); part; part = part->get_next_sibling())
     if (auto* label = dynamic_cast<Gtk::Label*>(part))
-      label->set_width_chars(std::min(letters_a_line, static_cast<int>(label->get_text().size())));
+      for (const std::string& line : base::text::split(label->get_text().raw(), '\n'))
+        if (base::text::length(line) > static_cast<std::size_t>(label->get_max_width_chars()))
+          label->set_width_chars(label->get_max_width_chars());
   // On its own, it keeps the program running until it was read.
   if (Gtk::Window* parent = window_of(owner))
     message->set_transient_for(*parent);

@@ -91,23 +91,29 @@ void CategoryTab::bill_chosen() {
 void CategoryTab::bill(date::year_month month, const business::billing_run::Texts& agreed) {
   background::run(
       *this, {{bill_}, &status_, "Rechnungen werden erstellt …"},
-      [category = category_, month, agreed](const base::Progress& progress) {
+      [category = category_, month, agreed](const base::Progress& progress) -> Result<Billed> {
         const auto held = take(db::restore_lock::keep_restores_out());
-        return business::billing_run::bill_month(category, month, progress, agreed);
+        auto outcome = take(business::billing_run::bill_month(category, month, progress, agreed));
+        return Billed{std::move(outcome), with_store(&InvoiceDb::get_for_month, category, month)};
       },
       on(&CategoryTab::show_billed));
 }
 
-void CategoryTab::show_billed(const Result<business::billing_run::Outcome>& outcome) {
-  refill();
-  if (!outcome) return show_message(this, "Datenbankfehler", outcome.error().text);
-  if (outcome->doubts.empty()) return show_message(this, outcome->title(), outcome->text());
+void CategoryTab::show_billed(const Result<Billed>& billed) {
+  // Another month may have been chosen meanwhile.
+  if (billed && chosen_().month == billed->outcome.month)
+    show_invoices(billed->invoices);
+  else
+    refill();
+  if (!billed) return show_message(this, "Datenbankfehler", billed.error().text);
+  const auto& outcome = billed->outcome;
+  if (outcome.doubts.empty()) return show_message(this, outcome.title(), outcome.text());
   ask(this,
       {.text = "So abrechnen?",
-       .detail = "Rechnungen lassen sich nicht zurücknehmen.\n\n" + base::text::join(outcome->doubts, "\n"),
+       .detail = "Rechnungen lassen sich nicht zurücknehmen.\n\n" + base::text::join(outcome.doubts, "\n"),
        .yes = "Abrechnen",
        .no = "Abbrechen"},
-      on(&CategoryTab::bill, outcome->month, outcome->doubts));
+      on(&CategoryTab::bill, outcome.month, outcome.doubts));
 }
 
 void CategoryTab::mark_sent() {

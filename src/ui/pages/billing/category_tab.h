@@ -34,7 +34,12 @@ class CategoryTab : public kit::View {
 
   void bill_chosen();
   void bill(date::year_month month, const business::billing_run::Texts& agreed);
-  void show_billed(const base::Result<business::billing_run::Outcome>& outcome);
+  // With the month's invoices after it: thousands would hold the window.
+  struct Billed {
+    business::billing_run::Outcome outcome;
+    base::Result<Invoices> invoices;
+  };
+  void show_billed(const base::Result<Billed>& billed);
 
   void mark_sent();
   void mark_paid();
