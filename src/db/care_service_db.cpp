@@ -25,9 +25,9 @@ Kind find_kind(SQLite::Database& connection, const std::string& typed, const cha
     const auto name = value_at<std::string>(types, 0);
     if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
     const auto category = value_at<std::string>(types, 1);
-    return {name, category == models::service_catalog::every_category ? privately : category, true};
+    return {name, category == models::service_catalog::every_category ? privately : category};
   }
-  return {typed, privately};
+  return {typed, privately, query(connection, "SELECT 1 FROM service_types").executeStep()};
 }
 
 // Older services get the category of their type: as private ones, the patients would be billed for them.
@@ -74,10 +74,7 @@ Result<int> CareServiceDb::add(std::int64_t patient_id, base::dates::Date servic
 }
 
 Result<bool> CareServiceDb::is_unknown(const std::string& service_type) const {
-  return attempt([&] {
-    return query(*connection_, "SELECT 1 FROM service_types").executeStep() &&
-           !take(kind_of(*connection_, service_type)).in_catalogue;
-  });
+  return kind_of(*connection_, service_type).map([](const Kind& kind) { return kind.unknown; });
 }
 
 Result<std::vector<CareService>> CareServiceDb::get_by_patient(std::int64_t patient_id) const {

@@ -43,7 +43,7 @@ class CareServiceDb {
   Result<int> add(std::int64_t patient_id, base::dates::Date service_date, const std::string& service_type,
                   const std::string& description, std::int32_t minutes);
 
-  // Whether the catalogue has types, but no active one of that name: then it is private, which somebody may not mean.
+  // As `Kind` says it.
   Result<bool> is_unknown(const std::string& service_type) const;
 
   Result<std::vector<CareService>> get_by_patient(std::int64_t patient_id) const;
@@ -76,7 +76,7 @@ class CareServiceDb {
 struct Kind {
   std::string service_type;
   std::string billing_category;
-  bool in_catalogue = false;
+  bool unknown = false;  // the catalogue has other types, so that nobody may have meant it to be private
 };
 Result<Kind> kind_of(SQLite::Database& connection, const std::string& typed);
 

@@ -80,15 +80,17 @@ Applied apply_care_service(SQLite::Database& connection, const Json& payload) {
       [&] { return db::query(connection, "SELECT 1 FROM patients WHERE id = ?1", patient_id).executeStep(); });
   if (!take(known, "Patient check fehlgeschlagen: ")) refuse(fmt::format("Patient {} existiert nicht.", patient_id));
   if (service.duration_minutes < 1) refuse("duration_minutes muss > 0 sein.");
+  const char* unexpected = "";
   if (service.billing_category.empty()) {
     const auto kind = take(db::care_service_db::kind_of(connection, service.service_type));
     service.service_type = kind.service_type;
     service.billing_category = kind.billing_category;
+    if (kind.unknown) unexpected = " · keine aktive Leistungsart, wird privat berechnet";
   }
   const std::int64_t id = insert_service(connection, patient_id, service, performed_by,
                                          field_or(payload, "description", ""), base::dates::now());
-  return {id, fmt::format("Leistung erfasst (id={}): {} am {} · {} min", id, service.service_type,
-                          base::dates::format(service.service_date), service.duration_minutes)};
+  return {id, fmt::format("Leistung erfasst (id={}): {} am {} · {} min{}", id, service.service_type,
+                          base::dates::format(service.service_date), service.duration_minutes, unexpected)};
 }
 
 // The patient's name and insurer as stored, or else as the payload gives them.

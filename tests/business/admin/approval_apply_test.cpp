@@ -63,6 +63,10 @@ TEST_F(ApprovalApply, AServiceWithoutACategoryIsBilledAsATypedOne) {
   outcome(Service, service, R"({"billing_category":"SGB V"})");
   EXPECT_EQ(value("SELECT group_concat(service_type || billing_category) FROM care_services"),
             "WaschenSGB XI,WaschenSGB V");
+  // Nobody is asked here, as at typing.
+  EXPECT_EQ(outcome(Service, service, R"({"service_type":"Wäsche"})"),
+            "Leistung erfasst (id=3): Wäsche am 2025-03-04 · 30 min · keine aktive Leistungsart, wird privat berechnet "
+            "(status: applied)");
 }
 
 TEST_F(ApprovalApply, AnInvoiceBringsAServiceForEachLine) {
