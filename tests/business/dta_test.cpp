@@ -93,11 +93,11 @@ TEST_F(Dta, ChecksTheMonthFromItsFirstDayToItsLast) {
   practice.add_service(99, "2025-12-31", "Bad", 5, "");
   EXPECT_EQ(dta_export::check(december),
             "Prüfung für 12.2025 ...\n"
+            "✗ Patient 'Eva Müller' gehört zu keinem Kostenträger mit IK und fehlt im Export.\n"
             "✗ Patient 'Eva Müller' hat keine Versicherten-ID (KVNR).\n"
             "! Patient 'Eva Müller' hat keine Abrechnungsinformationen.\n"
             "✗ Leistung #4 verweist auf nicht existierenden Patienten #99.\n"
             "! Leistung #4 hat keine Abrechnungskategorie (wird als Privat behandelt).\n"
-            "✗ Patient 'Eva Müller' gehört zu keinem Kostenträger mit IK und fehlt im Export.\n"
             "2 Leistungen im Zeitraum gefunden.\n");
 }
 

@@ -83,8 +83,9 @@ std::string check(date::year_month month) {
   const auto data = read_month(month);
   if (!data) return database_error(data.error()) + "\n";
   std::string log = fmt::format("Prüfung für {} ...\n", shown(month));
-  const std::string findings = lines_of(validate_for_export(data->patients, data->services, *payers)) +
-                               lines_of(validate_payers(data->patients, data->services, *payers));
+  // Who is left out comes first: of the others there may be one for each service.
+  const std::string findings = lines_of(validate_payers(data->patients, data->services, *payers)) +
+                               lines_of(validate_for_export(data->patients, data->services, *payers));
   log += findings.empty() ? "Keine Fehler gefunden. Export bereit.\n" : findings;
   return log + fmt::format("{} Leistungen im Zeitraum gefunden.\n", data->services.size());
 }
