@@ -81,9 +81,9 @@ Applied apply_care_service(SQLite::Database& connection, const Json& payload) {
   if (!take(known, "Patient check fehlgeschlagen: ")) refuse(fmt::format("Patient {} existiert nicht.", patient_id));
   if (service.duration_minutes < 1) refuse("duration_minutes muss > 0 sein.");
   const char* unexpected = "";
+  const auto kind = take(db::care_service_db::kind_of(connection, service.service_type));
+  service.service_type = kind.service_type;  // the catalogue prices no other spelling
   if (service.billing_category.empty()) {
-    const auto kind = take(db::care_service_db::kind_of(connection, service.service_type));
-    service.service_type = kind.service_type;
     service.billing_category = kind.billing_category;
     if (kind.unknown) unexpected = " · keine aktive Leistungsart, wird privat berechnet";
   }

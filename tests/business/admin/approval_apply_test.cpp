@@ -60,7 +60,7 @@ TEST_F(ApprovalApply, AServiceWithoutACategoryIsBilledAsATypedOne) {
   folder.database().exec("INSERT INTO service_types (name, category) VALUES ('Waschen', 'SGB XI')");
   EXPECT_EQ(outcome(Service, service, R"({"service_type":"waschen"})"),
             "Leistung erfasst (id=1): Waschen am 2025-03-04 · 30 min (status: applied)");
-  outcome(Service, service, R"({"billing_category":"SGB V"})");
+  outcome(Service, service, R"({"service_type":"WASCHEN","billing_category":"SGB V"})");
   EXPECT_EQ(value("SELECT group_concat(service_type || billing_category) FROM care_services"),
             "WaschenSGB XI,WaschenSGB V");
   // Nobody is asked here, as at typing.
