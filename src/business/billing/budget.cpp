@@ -98,7 +98,7 @@ Result<std::vector<BudgetProjection>> BudgetEngine::compute_projections(std::int
     for (const auto& invoice :
          take(ask("Fehler beim Laden der Rechnungen: ", &InvoiceDb::get_invoices_for_patient_since, patient_id,
                   base::dates::days_after(today, -90))))
-      invoiced[invoice.category].add(invoice);
+      if (models::invoice::stands(invoice)) invoiced[invoice.category].add(invoice);
     std::vector<BudgetProjection> projections;
     for (const Budget& budget : budgets)
       if (budget.limit_amount > 0 && budget.period_end >= today)

@@ -13,10 +13,11 @@ TEST(BudgetEngine, ProjectsTheLastNinetyDaysToTheEndOfThePeriod) {
   support::Practice practice;
   const auto eva = practice.add(support::patient("Alt"));
   practice.add_invoice(eva, "2025-09", "SGB XI", {5000});
-  for (const auto& [month, amount] : {std::pair{"2020-01", 600}, {"2020-01", 100}, {"2020-02", 200}})
+  for (const auto& [month, amount] : {std::pair{"2020-01", 600}, {"2020-01", 100}, {"2020-02", 200}, {"2020-02", 200}})
     practice.add_invoice(eva, month, "SGB XI", {static_cast<double>(amount)});
   practice.run(R"(
-    UPDATE invoices SET status = 'storniert', created_at = iif(id > 1, '2025-09-12 00:00:00', '2025-09-11 23:59:59');
+    UPDATE invoices SET created_at = iif(id > 1, '2025-09-12 00:00:00', '2025-09-11 23:59:59');
+    UPDATE invoices SET status = 'storniert' WHERE id = 5;  -- and its month was billed again
     INSERT INTO budgets VALUES (1, 'SGB XI', '2025-01-01', '2025-12-31', 700, 500, 200, ''),
                                (1, 'SGB XI', '2024-01-01', '2024-12-31', 500, 500, 0, ''),
                                (1, 'SGB XI §45b', '2023-01-01', '2025-12-31', 100, 5, 95, ''),
