@@ -123,7 +123,7 @@ Connection with_page_size(Connection source, const std::string& size) {
 // and after a successful restore nobody could store anything.
 void expect_room(const fs::path& file, SQLite::Database& coming) {
   std::error_code unknown;
-  const fs::space_info disk = fs::space(file.parent_path(), unknown);
+  const fs::space_info disk = fs::space(file, unknown);
   if (unknown || disk.capacity == 0) return;  // some network drives do not say
   const auto size = static_cast<std::uintmax_t>(
       coming.execAndGet("SELECT page_count * page_size FROM pragma_page_count, pragma_page_size").getInt64());
@@ -203,7 +203,7 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
     const Connection live = take(open_connection(file));
     live->exec("PRAGMA schema_version");  // reads the head of the file, even where the rest is damaged
     const Connection source = with_page_size(open_to_read(backup), pragma(*live, "page_size"));
-    const bool readable_while_locked = fs::exists(file.string() + "-wal");
+    const bool readable_while_locked = pragma(*live, "journal_mode") == "wal";
     fs::path safety_copy;
     const auto replaced = attempt([&] {
       Copy restoring(*source, *live, patience);

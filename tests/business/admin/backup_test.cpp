@@ -200,6 +200,9 @@ TEST_F(Backup, TakesAnOldFileWithSmallPagesAndWhatWaitsInItsLog) {
 TEST_F(Backup, ARestoreGivesUpOnALockedDatabaseAndLetsNobodyWriteInBetween) {
   grow();
   const fs::path file = file_of(take(BackupManager::create_backup("")));
+  // Some keep it on another disk.
+  fs::rename(data_dir::db_path(), folder.path() / "elsewhere.db");
+  fs::create_symlink(folder.path() / "elsewhere.db", data_dir::db_path());
   SQLite::Database other = folder.database();
   other.exec("BEGIN IMMEDIATE");
   EXPECT_EQ(BackupDb::restore_from(file, {}, std::chrono::milliseconds(100)).error().text,
