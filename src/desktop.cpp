@@ -107,18 +107,26 @@ std::uintmax_t size_of(const fs::path& file) {
 // "-journal" is different: every first start passes through that.
 bool lost_beside_its_log(const fs::path& file) { return size_of(file) == 0 && size_of(file.string() + "-wal") > 0; }
 
-// Moves the database out of the way, with what SQLite keeps beside it. The new place of the first, or nothing.
-std::optional<fs::path> set_aside(const fs::path& file) {
+constexpr const char* beside_database[] = {"", "-journal", "-wal", "-shm"};  // what SQLite keeps there
+
+std::string free_name_beside(const fs::path& file) {
   std::error_code error;
   // What another start has set aside in the same second stays.
   std::time_t second = std::time(nullptr);
-  std::string kept;
-  do kept = file.parent_path() / fmt::format("kestrowandelin.db.corrupt-{}", second++);
-  while (fs::exists(kept, error) || fs::exists(kept + "-wal", error));
+  std::string name;
+  do name = file.parent_path() / fmt::format("kestrowandelin.db.corrupt-{}", second++);
+  while (fs::exists(name, error) || fs::exists(name + "-wal", error));
+  return name;
+}
+
+// Moves a whole database in place of whatever is there. The new place of its first file, or nothing.
+std::optional<fs::path> move_database(const std::string& from, const std::string& to) {
   std::optional<fs::path> first;
-  for (const char* beside : {"", "-journal", "-wal", "-shm"}) {
-    fs::rename(file.string() + beside, kept + beside, error);
-    if (!error && !first) first = kept + beside;
+  std::error_code error;
+  for (const char* beside : beside_database) fs::remove(to + beside, error);
+  for (const char* beside : beside_database) {
+    fs::rename(from + beside, to + beside, error);
+    if (!error && !first) first = to + beside;
     if (error && error != std::errc::no_such_file_or_directory) return std::nullopt;
   }
   return first;
@@ -141,24 +149,29 @@ AppState open_or_recover(const fs::path& file, std::optional<fs::path>& kept) {
                : lost_beside_its_log(file) ? base::fail("database is missing beside its log", SQLITE_CORRUPT)
                                            : open_state(file);
   if (state) return *state;
-  const base::Error first = state.error();
+  std::string reason = state.error().text;
   // A file that is merely locked, or that nobody may write, is somebody's data and stays where it is.
-  if (is_damaged(first)) {
-    kept = set_aside(file);
+  if (is_damaged(state.error())) {
+    const std::string aside = free_name_beside(file);
+    kept = move_database(file, aside);
     if (kept) {
       fmt::print(
           stderr,
           "[Kestrowandelin] Database could not be opened ({}); moved to {} and starting with a fresh database.\n",
-          first.text, kept->string());
+          reason, kept->string());
       state = open_state(file);
       if (state) return *state;
       fmt::print(stderr, "[Kestrowandelin] Retry after quarantine also failed: {}\n", state.error().text);
+      reason += "\n" + state.error().text;
+      // Else the next start would begin with an empty practice, and say nothing of it. But another program may work
+      // with a new one already.
+      if ((state.error().code & 0xff) != SQLITE_BUSY) move_database(aside, file);
     } else {
       fmt::print(stderr, "[Kestrowandelin] Could not quarantine corrupt database at {}\n", file.string());
     }
   }
-  fmt::print(stderr, "[Kestrowandelin] {}\n", first.text);
-  show_not_opened(first.text);
+  fmt::print(stderr, "[Kestrowandelin] {}\n", reason);
+  show_not_opened(reason);
   std::exit(1);
 }
 

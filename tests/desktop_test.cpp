@@ -1,6 +1,7 @@
 #include <linux/capability.h>
 #include <signal.h>
 #include <sys/prctl.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -122,6 +123,19 @@ TEST_F(Desktop, StartsAfreshWhereDamagedAccountsWouldLetNobodyIn) {
   start();
   const std::string errors = errors_until("[gui] window constructed: ");
   EXPECT_EQ(set_aside().size(), 1) << errors;
+}
+
+// The next start would begin with an empty practice, and nobody would be told.
+TEST_F(Desktop, PutsADamagedFileBackWhereTheDiskHasNoRoomForANewOne) {
+  const std::string damaged(5000, 'x');
+  std::ofstream(folder.path() / "kestrowandelin.db") << damaged;
+  signal(SIGXFSZ, SIG_IGN);
+  const rlimit room{50000, RLIM_INFINITY};
+  setrlimit(RLIMIT_FSIZE, &room);
+  const auto [code, errors] = run_without_screen();
+  EXPECT_EQ(code, 1);
+  EXPECT_EQ(content(folder.path() / "kestrowandelin.db"), damaged) << errors;
+  EXPECT_EQ(set_aside(), std::vector<fs::path>());
 }
 
 // What was newest is still in the log, which SQLite would throw away.
