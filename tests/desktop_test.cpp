@@ -134,7 +134,7 @@ TEST_F(Desktop, PutsADamagedFileBackWhereTheDiskHasNoRoomForANewOne) {
   setrlimit(RLIMIT_FSIZE, &room);
   const auto [code, errors] = run_without_screen();
   EXPECT_EQ(code, 1);
-  EXPECT_EQ(content(folder.path() / "kestrowandelin.db"), damaged) << errors;
+  EXPECT_TRUE(content(folder.path() / "kestrowandelin.db") == damaged) << errors;
   EXPECT_EQ(set_aside(), std::vector<fs::path>());
 }
 
