@@ -135,6 +135,11 @@ TEST_F(ServicePages, PriceTheLeistungskomplexeByThePointValue) {
   state.refresh_current_page();
   EXPECT_TRUE(screen.shows("27.00 €"));
   EXPECT_EQ(screen.typed("Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):"), "0.1000");
+  database.exec("UPDATE app_config SET value = '0,11' WHERE key = 'lk_punktwert'");
+  for (const char* told : {"Inzwischen wurden anderswo 0.1100 €/Punkt gespeichert.", "Gespeichert: 0.1000 €/Punkt"}) {
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows(told));
+  }
 }
 
 TEST_F(ServicePages, DeleteOnlyWhatIsConfirmed) {

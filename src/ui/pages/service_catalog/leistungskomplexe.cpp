@@ -60,6 +60,11 @@ class LkTab : public View {
   void save() {
     const auto value = business::leistungskomplexe::parse_punktwert(punktwert_.trimmed());
     if (!value) return status_.failed("Ungültiger Wert (z. B. 0,0975).");
+    // What another program has stored is seen before it is replaced.
+    const double now = business::pricing::lk_pricing_from_config().value_or(known_punktwert_);
+    if (now != std::exchange(known_punktwert_, now))
+      return status_.warn(fmt::format("Inzwischen wurden anderswo {} €/Punkt gespeichert. „Speichern“ ersetzt sie.",
+                                      shown_punktwert(now)));
     if (!status_.report(
             with_store(&db::config_db::ConfigDb::set, business::pricing::punktwert_key, punktwert_.trimmed()),
             fmt::format("Gespeichert: {} €/Punkt. Er gilt für jede Rechnung, die ab jetzt erstellt wird, auch für "
