@@ -62,6 +62,7 @@ struct PlanningPages : testing::Test, support::Screen, support::Service {
 TEST_F(PlanningPages, AMemberIsEnteredChangedAndDeleted) {
   open("staff");
   click("Neuer Mitarbeiter");
+  type("Vorname:", " ");
   type("Nachname:", "<Öz> & Co");
   click("Speichern");
   EXPECT_TRUE(shows("Bitte Vor- und Nachname angeben."));

@@ -36,6 +36,7 @@ struct UserAdmin : testing::Test {
 TEST_F(UserAdmin, CreatesAnAccountAndKeepsTheFormWhenTheNameIsTaken) {
   screen.click("Neuen Benutzer anlegen");
   screen.type("Benutzername:", "gast");
+  screen.type("Anzeigename:", " ");
   screen.click("Anlegen");
   EXPECT_TRUE(screen.shows("Benutzername und Anzeigename sind Pflichtfelder."));
   screen.type("Anzeigename:", "Groß & <b>Klein</b>");

@@ -48,7 +48,8 @@ class StaffForm : public FormWindow {
     StaffMember member = member_;
     for (std::size_t each = 0; each < fields_.size(); ++each) member.*details[each].second = fields_[each].typed();
     member.ik_number = base::text::trim(member.ik_number);
-    if (member.first_name.empty() || member.last_name.empty()) return fail("Bitte Vor- und Nachname angeben.");
+    if (base::text::trim(member.first_name).empty() || base::text::trim(member.last_name).empty())
+      return fail("Bitte Vor- und Nachname angeben.");
     return with_store(&StaffDb::save_details, member, member_);
   }
 

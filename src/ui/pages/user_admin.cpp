@@ -66,7 +66,7 @@ class AccountForm : public FormWindow {
 
  private:
   Result<> store() override {
-    if (username_.typed().empty() || display_name_.typed().empty())
+    if (username_.trimmed().empty() || display_name_.trimmed().empty())
       return fail("Benutzername und Anzeigename sind Pflichtfelder.");
     const auto outcome = with_store<UserDb>([this](UserDb& users) { return store_account(users); });
     if (!outcome && outcome.error().code == SQLITE_CONSTRAINT_UNIQUE)
