@@ -159,6 +159,11 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
     screen.click("Speichern");
     screen.finish_work();
   }
+  database.exec("UPDATE wound_records SET photo_description = 'neu'");  // in another window
+  screen.click("Löschen");
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."));
+  screen.click("OK");
   EXPECT_EQ(value("SELECT printf('%d %s %s %s %s %.2f', patient_id, wound_location, treatment, photo_type, "
                   "photo_capture_date, length_cm) FROM wound_records"),
             "2 Lokalisation Behandlung: Röntgen 2026-06-29 14:30:00 2.40");

@@ -258,6 +258,9 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   EXPECT_EQ(count(), "2");
   choose_in_row("Klein, Eva", "Löschen");
   EXPECT_TRUE(screen.shows("Diese Aktion kann nicht rückgängig gemacht werden."));
+  database.exec("INSERT INTO vital_signs (patient_id, measured_at, created_at) VALUES (1, '', '')");  // meanwhile
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("und 1 Messung(en)."));
   screen.click("OK");
   EXPECT_FALSE(screen.shows("Klein, Eva"));
   EXPECT_EQ(state.get_current_patient_id(), std::nullopt);

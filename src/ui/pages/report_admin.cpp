@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "business/care/reporting.h"
+#include "db/remove_as_seen.h"
 #include "db/report_db.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
@@ -214,7 +215,7 @@ class CareReportsTab : public View {
                                          report.report_date, base::text::replace_all(report.report_text, "\n", " "));
     return row({wide(with_tooltip(text(line).one_line(), report.report_text)),
                 button("Bearbeiten", on(&CareReportsTab::edit, report)),
-                button("Löschen", on(&CareReportsTab::ask_to_remove, report.id, report.report_date))});
+                button("Löschen", on(&CareReportsTab::ask_to_remove, report))});
   }
 
   void create() { edit({.report_date = base::dates::format(base::dates::today())}); }
@@ -222,11 +223,13 @@ class CareReportsTab : public View {
     windows::open<CareReportForm>(this, report).signal_stored().connect(on(&CareReportsTab::refill));
   }
 
-  void ask_to_remove(std::int32_t id, const std::string& day) {
-    ask_to_delete(this, fmt::format("Bericht vom {} wirklich löschen?", day), on(&CareReportsTab::remove, id));
+  void ask_to_remove(const CareReport& report) {
+    ask_to_delete(this, fmt::format("Bericht vom {} wirklich löschen?", report.report_date),
+                  on(&CareReportsTab::remove, report));
   }
-  void remove(std::int32_t id) {
-    if (const auto gone = with_store(&ReportDb::remove, id); !gone) show_not_deleted(this, gone.error());
+  void remove(const CareReport& report) {
+    const auto gone = db::remove_as_seen(report, &ReportDb::get_by_id, &ReportDb::remove);
+    if (!gone) show_not_deleted(this, gone.error());
     refill();
   }
 

@@ -5,6 +5,7 @@
 
 #include "base/text.h"
 #include "db/patient_db.h"
+#include "db/remove_as_seen.h"
 #include "db/sis_db.h"
 #include "ui/kit/kit.h"
 #include "ui/shared/patient_chooser.h"
@@ -126,7 +127,7 @@ class SisPage : public Page {
     const std::string day = base::dates::format(record.assessment_date);
     return row({wide(text(fmt::format("Patient ID: {} - Datum: {}", record.patient_id, day))),
                 button("Bearbeiten", on(&SisPage::edit, record)),
-                button("Löschen", on(&SisPage::ask_to_remove, record.id, day))});
+                button("Löschen", on(&SisPage::ask_to_remove, record, day))});
   }
 
   void create() { edit({.patient_id = state_.get_current_patient_id().value_or(0)}); }
@@ -134,11 +135,12 @@ class SisPage : public Page {
     windows::open<AssessmentForm>(this, record).signal_stored().connect(on(&SisPage::refill));
   }
 
-  void ask_to_remove(std::int64_t id, const std::string& day) {
-    ask_to_delete(this, fmt::format("SIS-Eintrag vom {} wirklich löschen?", day), on(&SisPage::remove, id));
+  void ask_to_remove(const SISRecord& record, const std::string& day) {
+    ask_to_delete(this, fmt::format("SIS-Eintrag vom {} wirklich löschen?", day), on(&SisPage::remove, record));
   }
-  void remove(std::int64_t id) {
-    if (const auto gone = with_store(&SISDb::remove, id); !gone) show_not_deleted(this, gone.error());
+  void remove(const SISRecord& record) {
+    const auto gone = db::remove_as_seen(record, &SISDb::get_by_id, &SISDb::remove);
+    if (!gone) show_not_deleted(this, gone.error());
     refill();
   }
 

@@ -5,6 +5,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "business/care/wounds.h"
+#include "db/remove_as_seen.h"
 #include "db/wound_db.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/photo.h"
@@ -163,7 +164,7 @@ class WoundPage : public Page {
     return row({make<Photo>(48, business::wounds::photo_of(wound)),
                 wide(column({text(bold("Datum: " + recorded)), text(measured)}, Gap::tight)),
                 button("Details", on(&WoundPage::edit, wound)),
-                button("Löschen", on(&WoundPage::ask_to_remove, wound.id, recorded))});
+                button("Löschen", on(&WoundPage::ask_to_remove, wound, recorded))});
   }
 
   void create() {
@@ -180,11 +181,12 @@ class WoundPage : public Page {
     if (id == 0 || (!wounds_.records().empty() && wounds_.records().front().id == id)) wounds_.scroll_to_top();
   }
 
-  void ask_to_remove(std::int64_t id, const std::string& recorded) {
-    ask_to_delete(this, fmt::format("Eintrag vom {} wirklich löschen?", recorded), on(&WoundPage::remove, id));
+  void ask_to_remove(const WoundRecord& wound, const std::string& recorded) {
+    ask_to_delete(this, fmt::format("Eintrag vom {} wirklich löschen?", recorded), on(&WoundPage::remove, wound));
   }
-  void remove(std::int64_t id) {
-    if (const auto gone = with_store(&WoundDb::remove, id); !gone) show_not_deleted(this, gone.error());
+  void remove(const WoundRecord& wound) {
+    const auto gone = db::remove_as_seen(wound, &WoundDb::get_by_id, &WoundDb::remove);
+    if (!gone) show_not_deleted(this, gone.error());
     refill();
   }
 

@@ -2,6 +2,7 @@
 
 #include "business/care/medication_sheet.h"
 #include "db/medication_db.h"
+#include "db/remove_as_seen.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/kit.h"
@@ -73,7 +74,7 @@ class MedicationPage : public Page {
       line.append(in_slot(with_tooltip(styled(dose, "dose"), given ? told(*given) : day_slots[slot].word)));
     }
     append_to(line, {button("Bearbeiten", on(&MedicationPage::edit, medication)),
-                     button("Löschen", on(&MedicationPage::ask_to_remove, medication.id))});
+                     button("Löschen", on(&MedicationPage::ask_to_remove, medication))});
     return line;
   }
 
@@ -112,12 +113,12 @@ class MedicationPage : public Page {
 
   void edit(const Medication& medication) { show_medication_dialog(*this, medication, on(&MedicationPage::changed)); }
 
-  void ask_to_remove(std::int64_t id) {
-    ask(this, {"Medikament wirklich löschen?"}, on(&MedicationPage::remove_entry, id));
+  void ask_to_remove(const Medication& medication) {
+    ask(this, {"Medikament wirklich löschen?"}, on(&MedicationPage::remove_entry, medication));
   }
 
-  void remove_entry(std::int64_t id) {
-    const auto removed = with_store(&MedicationDb::remove, id);
+  void remove_entry(const Medication& medication) {
+    const auto removed = db::remove_as_seen(medication, &MedicationDb::get_by_id, &MedicationDb::remove);
     changed();
     if (!removed) show_message(this, "Nicht gelöscht", removed.error().text);
   }

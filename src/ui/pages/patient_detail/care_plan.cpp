@@ -4,6 +4,7 @@
 
 #include "business/care/patient_record.h"
 #include "db/care_plan_db.h"
+#include "db/remove_as_seen.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/patient_detail/tabs.h"
 
@@ -184,7 +185,7 @@ class CarePlanTab : public RecordTab {
     if (entry.overdue(today())) target->add_css_class("ispf-warn");
     Gtk::Button& menu = areas_.menu_link("⋮", {{"Bearbeiten", on(&CarePlanTab::edit_entry, entry)},
                                                {"Abgeschlossen", on(&CarePlanTab::complete, entry.id)},
-                                               {"Löschen", on(&CarePlanTab::ask_to_remove, entry.id)}});
+                                               {"Löschen", on(&CarePlanTab::ask_to_remove, entry)}});
     menu.set_css_classes({"text-button"});  // a single sign is too small to be a link
     return row({wide(text(fmt::format("{} {}", base::enums::row_of(entry.status).symbol, entry.goal))), target,
                 entry.responsible_staff ? &text("↳ " + *entry.responsible_staff) : nullptr, menu},
@@ -219,11 +220,12 @@ class CarePlanTab : public RecordTab {
     if (!closed) status_.failed("DB-Fehler: " + closed.error().text);
   }
 
-  void ask_to_remove(std::int64_t id) {
-    ask(this, {"Ziel/Maßnahme wirklich löschen?", "", "Löschen", "Abbrechen"}, on(&CarePlanTab::remove, id));
+  void ask_to_remove(const CarePlanEntry& entry) {
+    ask(this, {"Ziel/Maßnahme wirklich löschen?", "", "Löschen", "Abbrechen"}, on(&CarePlanTab::remove, entry));
   }
-  void remove(std::int64_t id) {
-    if (const auto gone = with_store(&CarePlanDb::delete_entry, id); !gone) show_not_deleted(this, gone.error());
+  void remove(const CarePlanEntry& entry) {
+    const auto gone = db::remove_as_seen(entry, &CarePlanDb::get_entry, &CarePlanDb::delete_entry);
+    if (!gone) show_not_deleted(this, gone.error());
     refill();
   }
 

@@ -112,23 +112,30 @@ class PatientsPage : public Page {
                  "Diese Funktion steht in einer der nächsten Versionen zur Verfügung.");
   }
 
-  void ask_to_remove(const PatientSummary& patient) {
-    const auto counted = with_store(&PatientDb::count_belongings, patient.id);
-    if (!counted) return show_not_deleted(this, counted.error());
-    ask(this,
-        {fmt::format("Patient {} wirklich löschen?", listed_name(patient)),
-         fmt::format("Mit gelöscht werden {} Rechnung(en), {} nicht abgerechnete Leistung(en), {} Medikamentengabe(n) "
-                     "und {} Messung(en). Diese Aktion kann nicht rückgängig gemacht werden.",
-                     counted->invoices, counted->unbilled_services, counted->doses, counted->readings)},
-        on(&PatientsPage::remove, patient.id));
+  static Result<std::string> what_goes_with(const PatientSummary& patient) {
+    return with_store(&PatientDb::count_belongings, patient.id).map([](const auto& counted) {
+      return fmt::format(
+          "Mit gelöscht werden {} Rechnung(en), {} nicht abgerechnete Leistung(en), {} Medikamentengabe(n) "
+          "und {} Messung(en). Diese Aktion kann nicht rückgängig gemacht werden.",
+          counted.invoices, counted.unbilled_services, counted.doses, counted.readings);
+    });
   }
 
-  void remove(std::int64_t patient_id) {
-    if (const auto removed = with_store(&PatientDb::remove, patient_id); !removed)
+  void ask_to_remove(const PatientSummary& patient) {
+    const auto told = what_goes_with(patient);
+    if (!told) return show_not_deleted(this, told.error());
+    ask(this, {fmt::format("Patient {} wirklich löschen?", listed_name(patient)), *told},
+        on(&PatientsPage::remove, patient, *told));
+  }
+
+  void remove(const PatientSummary& patient, const std::string& told) {
+    // Somebody else may have recorded something since the question.
+    if (what_goes_with(patient) != told) return ask_to_remove(patient);
+    if (const auto removed = with_store(&PatientDb::remove, patient.id); !removed)
       return show_not_deleted(
           this, removed.error(),
           "Es gibt noch Kontakte, Abwesenheiten oder an die Kasse gesendete Rechnungen des Patienten.");
-    if (state_.get_current_patient_id() == patient_id) state_.set_current_patient_id(0);
+    if (state_.get_current_patient_id() == patient.id) state_.set_current_patient_id(0);
     show_everybody();
   }
 
