@@ -77,6 +77,9 @@ void Hand::click(const Target& target, unsigned button) {
 
 void Hand::double_click(const Target& target) {
   click(target);
+  // A hand is never quite still, and only a motion tells GTK what has come to lie there.
+  XTestFakeRelativeMotionEvent(server(), 1, 0, CurrentTime);
+  settle();
   press(1);
 }
 

@@ -11,7 +11,8 @@ namespace {
 constexpr char heard_mark[] = "its-presses-are-heard";
 constexpr char counting_mark[] = "counts-or-turns-pages";
 constexpr gint64 quiet = G_USEC_PER_SEC;
-constexpr guint32 longest_pause_of_a_held_key = 3000;  // after a longer one, its release went to another program
+// After a longer one, its release was lost, as where the key closed a window before it was let go.
+constexpr guint32 longest_pause_of_a_held_key = 1000;
 
 // Their times are those of the events, since a busy window hears of them late.
 struct Click {
@@ -100,7 +101,8 @@ gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
   const GdkEventType type = gdk_event_get_event_type(event);
   const guint key = type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE ? gdk_key_event_get_keyval(event) : 0;
   const bool is_stroke = key == GDK_KEY_Return || key == GDK_KEY_KP_Enter || key == GDK_KEY_space;
-  if (type == GDK_KEY_RELEASE && is_stroke) is_down = false;
+  // Only the key that was pressed last repeats, so any other ends that as its own release does.
+  if (key != 0 && is_stroke == (type == GDK_KEY_RELEASE)) is_down = false;
   if (type != GDK_BUTTON_PRESS && type != GDK_KEY_PRESS) return false;
 
   press_source = current_source();
