@@ -104,14 +104,20 @@ TEST(Presses, OfADoubleClickThatClosesAWindowMissTheOneBehind) {
   auto& sheet = ui::windows::open<Gtk::Window>();
   sheet.set_default_size(800, 600);
   Gtk::Button& dose = button("○", [&] { ++pressed; });
-  sheet.set_child(tall(filling(dose)));
-  auto& form = ui::windows::open<Dialog>(&sheet, "Formular");
-  form.add_buttons({form.close_button()});
-  hand.double_click("Schließen");
-  ASSERT_EQ(screen.windows().size(), 1u);
-  EXPECT_EQ(pressed, 0);
-  hand.click(dose);
-  EXPECT_EQ(pressed, 1);
+  Gtk::Label& line = text("Zeile");  // which a press would choose
+  const auto press = Gtk::GestureClick::create();
+  press->signal_pressed().connect([&](int, double, double) { ++pressed; });
+  line.add_controller(press);
+  for (Gtk::Widget* behind : {static_cast<Gtk::Widget*>(&dose), static_cast<Gtk::Widget*>(&line)}) {
+    sheet.set_child(tall(filling(*behind)));
+    auto& form = ui::windows::open<Dialog>(&sheet, "Formular");
+    form.add_buttons({form.close_button()});
+    hand.double_click("Schließen");
+    ASSERT_EQ(screen.windows().size(), 1u);
+    EXPECT_EQ(std::exchange(pressed, 0), 0);
+    hand.click(*behind);
+    EXPECT_EQ(std::exchange(pressed, 0), 1);
+  }
 }
 
 TEST(Presses, OfADoubleClickWorkAMenuOnce) {
@@ -122,8 +128,13 @@ TEST(Presses, OfADoubleClickWorkAMenuOnce) {
   menu.set_child(button("Löschen", form.note("l")));
   Gtk::Button& more = button("Mehr", {});
   ui::utils::attach_popover(more, menu);
-  form.add({more});
-  hand.click("Mehr");
+  Choice<int> choice({{1, "Eins"}, {2, "Zwei"}});
+  form.add({more, choice});
+  hand.double_click(choice);
+  EXPECT_TRUE(screen.until([&] { return choice.get_last_child()->get_mapped(); }));
+  hand.key("Escape");
+  hand.double_click("Mehr");
+  EXPECT_TRUE(screen.until([&] { return menu.get_mapped(); }));
   hand.double_click("Löschen");
   EXPECT_EQ(form.pressed, "l");
   hand.pause();

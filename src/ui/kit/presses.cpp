@@ -16,10 +16,10 @@ constexpr guint32 longest_pause_of_a_held_key = 1000;
 
 // Their times are those of the events, since a busy window hears of them late.
 struct Click {
-  GdkSurface* window;
-  double x, y;
-  guint32 time;
-  bool counts;
+  GdkSurface* window = nullptr;
+  double x = 0, y = 0;
+  guint32 time = 0;
+  bool on_button = false, counts = false;
 };
 struct Stroke {  // of Enter or Space
   guint key;
@@ -27,6 +27,7 @@ struct Stroke {  // of Enter or Space
 };
 
 std::optional<Click> last_click;
+gint64 last_press = 0;  // heard of by then
 std::optional<Stroke> last_stroke;
 bool is_down = false;          // that key
 gint64 last_key = -quiet;      // of any kind
@@ -39,8 +40,14 @@ guint current_source() {
   return source ? g_source_get_id(source) : 0;
 }
 
-bool within_double_click(guint32 before, guint32 now) {
-  return std::cmp_less(now - before, Gtk::Settings::get_default()->property_gtk_double_click_time().get_value());
+int double_click_time() { return Gtk::Settings::get_default()->property_gtk_double_click_time().get_value(); }
+
+bool within_double_click(guint32 before, guint32 now) { return std::cmp_less(now - before, double_click_time()); }
+
+bool is_at_same_place(const Click& one, const Click& other) {
+  return one.window == other.window &&
+         std::hypot(one.x - other.x, one.y - other.y) <=
+             Gtk::Settings::get_default()->property_gtk_double_click_distance().get_value();
 }
 
 // What a person takes for a button. Notebooks' tabs and the entries of menus have no class of their own.
@@ -67,23 +74,48 @@ GtkWidget* button_at(GtkWidget* within, double x, double y) {
 
 bool is_spare_click(GdkEvent* event) {
   if (gdk_button_event_get_button(event) != GDK_BUTTON_PRIMARY) return false;
-  Click click{gdk_event_get_surface(event), 0, 0, gdk_event_get_time(event), false};
+  Click click{.window = gdk_event_get_surface(event), .time = gdk_event_get_time(event)};
   gdk_event_get_position(event, &click.x, &click.y);
   GtkNative* native = gtk_native_get_for_surface(click.window);
   double left = 0, top = 0;
   gtk_native_get_surface_transform(native, &left, &top);
   GtkWidget* button = button_at(GTK_WIDGET(native), click.x - left, click.y - top);
+  click.on_button = button != nullptr;
   click.counts = button && counts(button);
   for (; GDK_IS_POPUP(click.window); click.window = gdk_popup_get_parent(GDK_POPUP(click.window))) {
     click.x += gdk_popup_get_position_x(GDK_POPUP(click.window));
     click.y += gdk_popup_get_position_y(GDK_POPUP(click.window));
   }
   const auto before = std::exchange(last_click, click);
-  if (!button || !before || !within_double_click(before->time, click.time)) return false;
-  if (click.counts && before->counts) return false;
-  return before->window != click.window ||
-         std::hypot(click.x - before->x, click.y - before->y) <=
-             Gtk::Settings::get_default()->property_gtk_double_click_distance().get_value();
+  if (!before || !within_double_click(before->time, click.time)) return false;
+  // One that began on a button must not choose a row either, nor bring the keyboard into a field. On a text, it marks a
+  // word.
+  if ((!click.on_button && !before->on_button) || (click.counts && before->counts)) return false;
+  const bool spare = before->window != click.window || is_at_same_place(*before, click);
+  last_click->on_button |= spare;
+  return spare;
+}
+
+gboolean open_again(gpointer menu) {
+  GtkWidget* opener = gtk_widget_get_parent(GTK_WIDGET(menu));
+  if (GTK_IS_DROP_DOWN(opener))
+    gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(gtk_widget_get_first_child(opener)), true);
+  else if (opener)
+    gtk_popover_popup(GTK_POPOVER(menu));
+  return false;
+}
+
+// GTK closes a menu at a press beside it, and tells nobody else of that press. So the second one of a double click
+// would undo what the first one did.
+void stay_open(GtkPopover* menu, gpointer) {
+  GtkRoot* root = gtk_widget_get_root(GTK_WIDGET(menu));
+  if (!root || !last_click || g_get_monotonic_time() - last_press > double_click_time() * 1000) return;
+  Click click{.window = gtk_native_get_surface(GTK_NATIVE(root))};
+  GdkModifierType pressed{};
+  GdkSeat* seat = gdk_display_get_default_seat(gtk_root_get_display(root));
+  gdk_surface_get_device_position(click.window, gdk_seat_get_pointer(seat), &click.x, &click.y, &pressed);
+  if ((pressed & GDK_BUTTON1_MASK) && is_at_same_place(*last_click, click))
+    g_idle_add_full(G_PRIORITY_HIGH_IDLE, open_again, g_object_ref(menu), g_object_unref);
 }
 
 bool is_spare_stroke(guint key, guint32 time, GtkWidget* focus) {
@@ -108,8 +140,8 @@ gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
   press_source = current_source();
   moves_keyboard = type == GDK_BUTTON_PRESS || key == GDK_KEY_Tab || key == GDK_KEY_ISO_Left_Tab ||
                    (key >= GDK_KEY_Left && key <= GDK_KEY_Down) || (key >= GDK_KEY_KP_Left && key <= GDK_KEY_KP_Down);
+  (type == GDK_BUTTON_PRESS ? last_press : last_key) = g_get_monotonic_time();
   if (type == GDK_BUTTON_PRESS) return is_spare_click(event);
-  last_key = g_get_monotonic_time();
   GtkRoot* window = gtk_widget_get_root(gtk_event_controller_get_widget(controller));
   return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(window));
 }
@@ -142,6 +174,7 @@ void follow_keyboard(GtkWindow* window, GParamSpec*, gpointer) {
   if (!popover || g_object_get_data(G_OBJECT(popover), heard_mark)) return;
   g_object_set_data(G_OBJECT(popover), heard_mark, popover);
   hear_in(popover);
+  g_signal_connect(popover, "closed", G_CALLBACK(stay_open), nullptr);
 }
 
 }  // namespace

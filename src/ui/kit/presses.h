@@ -6,8 +6,9 @@
 // several presses: of the same button, or of whatever has come to lie in its place.
 namespace ui::presses {
 
-// From now on, in this window: of a double click, only the first press works a button, and of a key held down, only the
-// first stroke. Shortly after an Enter or Space, another works only a button to which a person moved the keyboard.
+// From now on, in this window: of a double click on a button, only the first press does something, and of a key held
+// down, only the first stroke. A menu that it opens stays open. Shortly after an Enter or Space, another works only a
+// button to which a person moved the keyboard.
 void watch(GtkWindow* window);
 
 // For a button that turns pages or counts: there, every press is meant. A "+" or "−" and GTK's own are known.
