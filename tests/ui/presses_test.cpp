@@ -7,6 +7,7 @@
 #include "support/screen.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
+#include "ui/kit/sorted_list.h"
 
 using namespace ui::kit;
 using namespace std::chrono_literals;
@@ -143,6 +144,24 @@ TEST(Presses, OfADoubleClickWorkAMenuOnce) {
   EXPECT_EQ(form.pressed, "ll");
   form.close();
   Screen::settle();
+}
+
+TEST(SortedList, TurnsItsOrderRoundByASecondClickButNotByADoubleClick) {
+  Screen screen;
+  Hand hand;
+  struct Row {
+    std::string name;
+  };
+  SortedList<Row> list;
+  list.add_text("NAME", &Row::name);
+  list.sortable_by(&Row::name);
+  list.fill({{"B"}, {"A"}}, "");
+  ui::windows::open<Dialog>(nullptr, "Liste").add({list});
+  Gtk::Label& title = *screen.all<Gtk::Label>().front();
+  hand.double_click(title);
+  EXPECT_EQ(title.get_text(), "NAME ▲");
+  hand.click(title);
+  EXPECT_EQ(title.get_text(), "NAME ▼");
 }
 
 TEST(Message, OfAFinishedJobWaitsForThoseWhoType) {

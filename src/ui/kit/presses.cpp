@@ -27,7 +27,9 @@ struct Stroke {  // of Enter or Space
 };
 
 std::optional<Click> last_click;
-gint64 last_press = 0;  // heard of by then
+gint64 last_press = 0;             // that was heard of
+bool is_pressed = false;           // that button
+GtkWidget* closed_menu = nullptr;  // soon after it
 std::optional<Stroke> last_stroke;
 bool is_down = false;          // that key
 gint64 last_key = -quiet;      // of any kind
@@ -72,8 +74,7 @@ GtkWidget* button_at(GtkWidget* within, double x, double y) {
   return widget;
 }
 
-bool is_spare_click(GdkEvent* event) {
-  if (gdk_button_event_get_button(event) != GDK_BUTTON_PRIMARY) return false;
+Click click_of(GdkEvent* event) {
   Click click{.window = gdk_event_get_surface(event), .time = gdk_event_get_time(event)};
   gdk_event_get_position(event, &click.x, &click.y);
   GtkNative* native = gtk_native_get_for_surface(click.window);
@@ -86,6 +87,10 @@ bool is_spare_click(GdkEvent* event) {
     click.x += gdk_popup_get_position_x(GDK_POPUP(click.window));
     click.y += gdk_popup_get_position_y(GDK_POPUP(click.window));
   }
+  return click;
+}
+
+bool is_spare_click(const Click& click) {
   const auto before = std::exchange(last_click, click);
   if (!before || !within_double_click(before->time, click.time)) return false;
   // One that began on a button must not choose a row either, nor bring the keyboard into a field. On a text, it marks a
@@ -96,26 +101,20 @@ bool is_spare_click(GdkEvent* event) {
   return spare;
 }
 
-gboolean open_again(gpointer menu) {
-  GtkWidget* opener = gtk_widget_get_parent(GTK_WIDGET(menu));
+// GTK closes a menu at a press beside it, and tells nobody else of that press. So the second one of a double click
+// would undo what the first one did.
+void note_closed(GtkPopover* menu, gpointer) {
+  const bool soon = last_click && g_get_monotonic_time() - last_press < double_click_time() * 1000;
+  g_set_weak_pointer(&closed_menu, soon ? GTK_WIDGET(menu) : nullptr);
+}
+
+// After the release of such a press.
+void open_again(GtkWidget* menu) {
+  GtkWidget* opener = gtk_widget_get_parent(menu);
   if (GTK_IS_DROP_DOWN(opener))
     gtk_toggle_button_set_active(GTK_TOGGLE_BUTTON(gtk_widget_get_first_child(opener)), true);
   else if (opener)
     gtk_popover_popup(GTK_POPOVER(menu));
-  return false;
-}
-
-// GTK closes a menu at a press beside it, and tells nobody else of that press. So the second one of a double click
-// would undo what the first one did.
-void stay_open(GtkPopover* menu, gpointer) {
-  GtkRoot* root = gtk_widget_get_root(GTK_WIDGET(menu));
-  if (!root || !last_click || g_get_monotonic_time() - last_press > double_click_time() * 1000) return;
-  Click click{.window = gtk_native_get_surface(GTK_NATIVE(root))};
-  GdkModifierType pressed{};
-  GdkSeat* seat = gdk_display_get_default_seat(gtk_root_get_display(root));
-  gdk_surface_get_device_position(click.window, gdk_seat_get_pointer(seat), &click.x, &click.y, &pressed);
-  if ((pressed & GDK_BUTTON1_MASK) && is_at_same_place(*last_click, click))
-    g_idle_add_full(G_PRIORITY_HIGH_IDLE, open_again, g_object_ref(menu), g_object_unref);
 }
 
 bool is_spare_stroke(guint key, guint32 time, GtkWidget* focus) {
@@ -135,13 +134,20 @@ gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
   const bool is_stroke = key == GDK_KEY_Return || key == GDK_KEY_KP_Enter || key == GDK_KEY_space;
   // Only the key that was pressed last repeats, so any other ends that as its own release does.
   if (key != 0 && is_stroke == (type == GDK_KEY_RELEASE)) is_down = false;
+  if (type == GDK_BUTTON_RELEASE && !std::exchange(is_pressed, false) && closed_menu &&
+      is_at_same_place(*last_click, click_of(event)))
+    open_again(closed_menu);
   if (type != GDK_BUTTON_PRESS && type != GDK_KEY_PRESS) return false;
 
+  g_set_weak_pointer(&closed_menu, nullptr);
   press_source = current_source();
   moves_keyboard = type == GDK_BUTTON_PRESS || key == GDK_KEY_Tab || key == GDK_KEY_ISO_Left_Tab ||
                    (key >= GDK_KEY_Left && key <= GDK_KEY_Down) || (key >= GDK_KEY_KP_Left && key <= GDK_KEY_KP_Down);
   (type == GDK_BUTTON_PRESS ? last_press : last_key) = g_get_monotonic_time();
-  if (type == GDK_BUTTON_PRESS) return is_spare_click(event);
+  if (type == GDK_BUTTON_PRESS) {
+    is_pressed = true;
+    return gdk_button_event_get_button(event) == GDK_BUTTON_PRIMARY && is_spare_click(click_of(event));
+  }
   GtkRoot* window = gtk_widget_get_root(gtk_event_controller_get_widget(controller));
   return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(window));
 }
@@ -174,7 +180,7 @@ void follow_keyboard(GtkWindow* window, GParamSpec*, gpointer) {
   if (!popover || g_object_get_data(G_OBJECT(popover), heard_mark)) return;
   g_object_set_data(G_OBJECT(popover), heard_mark, popover);
   hear_in(popover);
-  g_signal_connect(popover, "closed", G_CALLBACK(stay_open), nullptr);
+  g_signal_connect(popover, "closed", G_CALLBACK(note_closed), nullptr);
 }
 
 }  // namespace

@@ -19,7 +19,8 @@ class SortedList : public RecordList<Record> {
   void sortable_by(Key key) {
     Gtk::Label& title = this->last_title();
     const auto click = Gtk::GestureClick::create();
-    click->signal_released().connect([this, key, &title](int, double, double) {
+    click->signal_released().connect([this, key, &title](int press, double, double) {
+      if (press > 1) return;  // else a double click would turn the order round at once
       sort_by(title, [key](const Record& a, const Record& b) { return std::invoke(key, a) < std::invoke(key, b); });
     });
     title.add_controller(click);
