@@ -227,11 +227,11 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
 
   // What is open already tells how things are now. A wound stays due since the first day.
   database.exec(R"(UPDATE budgets SET used_amount = 600 WHERE billing_category = 'SGB V' AND limit_amount > 0;
-    UPDATE prescriptions SET valid_until = '2020-06-20' WHERE id = 8)");
+    UPDATE prescriptions SET valid_until = '2999-06-20' WHERE id = 8)");
   EXPECT_EQ(run_on("2020-06-16 12:00:00"), "1 made, 3 renewed");
   EXPECT_EQ(value("SELECT group_concat(title || ' ' || ifnull(due_date, description), '|') FROM tasks "
                   "WHERE source_key IN ('prescription:8', 'wound:3', 'budget:1:SGB V:2020-01-01')"),
-            "Verordnung läuft ab: Verband 2020-06-20|Wundkontrolle fällig: Ulcus an Knie 2020-06-15|"
+            "Verordnung läuft ab: Verband 2999-06-20|Wundkontrolle fällig: Ulcus an Knie 2020-06-15|"
             "Budget SGB V: 120 % verbraucht 600.00 € von 500.00 € aufgebraucht (Zeitraum ab 2020-01-01)");
 }
 

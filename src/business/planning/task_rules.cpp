@@ -5,7 +5,6 @@
 
 #include <fmt/format.h>
 
-#include "db/with_store.h"
 #include "models/budget.h"
 
 namespace business::task_rules {
@@ -25,10 +24,12 @@ struct Row {
   double amount(int column) const { return db::value_at<double>(statement, column); }
 };
 
-// One run of the rules.
+// One run of the rules. They also find whatever an open reminder is about, since that may have been put off or raised.
 class Run {
  public:
-  Run(SQLite::Database& connection, DateTime now) : connection_(connection), now_(now) {}
+  Run(SQLite::Database& connection, DateTime now) : connection_(connection), now_(now) {
+    connection_.exec("CREATE TEMP VIEW open_reminders AS SELECT source_key FROM main.tasks WHERE status = 'offen'");
+  }
 
   std::vector<Task> suggestions() && {
     prescriptions_expiring();
@@ -44,7 +45,7 @@ class Run {
         "prescriptions", R"(SELECT p.id, p.patient_id, p.prescription_type, p.valid_until,
         pt.first_name || ' ' || pt.last_name FROM prescriptions p JOIN patients pt ON pt.id = p.patient_id
         WHERE (p.status = 'active' OR p.status = 'used_up' AND p.valid_until >= ?1)
-          AND p.valid_until <= date('now', '+14 day'))",
+          AND (p.valid_until <= date('now', '+14 day') OR 'prescription:' || p.id IN open_reminders))",
         [&](Row row) -> Task {
           const auto last_day = base::dates::parse_date(row.text(3));
           return {.patient_id = row.id(1),
@@ -81,7 +82,8 @@ class Run {
     using namespace models::budget;
     suggest(
         "budgets", R"(SELECT patient_id, billing_category, period_start, limit_amount, used_amount FROM budgets
-        WHERE limit_amount > 0 AND used_amount / limit_amount + ?1 >= 0.9 AND period_end >= ?2)",
+        WHERE limit_amount > 0 AND period_end >= ?2 AND (used_amount / limit_amount + ?1 >= 0.9
+          OR 'budget:' || patient_id || ':' || billing_category || ':' || period_start IN open_reminders))",
         [&](Row row) -> Task {
           const double limit = row.amount(3), used = row.amount(4);
           return {.patient_id = row.id(0),
@@ -97,7 +99,8 @@ class Run {
   void absences_ending() {
     suggest("patient_absences", R"(SELECT a.id, a.patient_id, a.to_date, pt.first_name || ' ' || pt.last_name
         FROM patient_absences a JOIN patients pt ON pt.id = a.patient_id
-        WHERE a.to_date BETWEEN date('now') AND date('now', '+3 day'))",
+        WHERE a.to_date >= date('now') AND (a.to_date <= date('now', '+3 day')
+          OR 'absence:' || a.id IN open_reminders))",
             [&](Row row) -> Task {
               return {.patient_id = row.id(1),
                       .title = "Abwesenheit endet am " + row.text(2),
@@ -132,8 +135,8 @@ class Run {
 
 base::Result<db::task_db::Reminders> generate_reminder_tasks(DateTime now) {
   return db::attempt([&] {
-    const auto suggestions = Run(*base::take(db::open_connection(data_dir::db_path())), now).suggestions();
-    return base::take(db::with_store(&db::task_db::TaskDb::remind, suggestions));
+    auto tasks = base::take(db::task_db::TaskDb::open());
+    return base::take(tasks.remind(Run(*base::take(db::open_connection(data_dir::db_path())), now).suggestions()));
   });
 }
 
