@@ -103,7 +103,12 @@ void Document::text_cut(Font font, double x, double right, double y, std::string
   const double room = right - x;
   if (canvas_->lay_out(font, line) * least / font.points <= room) return text_within(font, x, right, y, line);
   font.points = least;
-  text(font, x, y, wrap(font, room - canvas_->lay_out(font, "…"), one_line(line)).front() + "…");
+  const double end = room - canvas_->lay_out(font, "…");
+  canvas_->lay_out(font, line);
+  int fitting = 0, trailing = 0;
+  pango_layout_line_x_to_index(pango_layout_get_line_readonly(canvas_->layout, 0),
+                               pango_units_from_double(end * points_per_mm), &fitting, &trailing);
+  text(font, x, y, std::string(pango_layout_get_text(canvas_->layout), static_cast<std::size_t>(fitting)) + "…");
 }
 
 void Document::rule(double left, double right, double y, Pen pen) {

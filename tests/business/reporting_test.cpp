@@ -113,7 +113,7 @@ TEST_F(Reports, FillOnePageWith42Rows) {
 
 TEST_F(Reports, CutWhatWouldBeTooSmallToRead) {
   ReportData report = table_with(1);
-  report.rows = {{std::string(70, 'a'), std::string(90, 'b')}};
+  report.rows = {{std::string(70, 'a'), "Eva " + std::string(90, 'b')}};
   ASSERT_TRUE(ReportEngine::export_to_file(report, ReportFormat::Pdf, practice.path() / "b.pdf"));
   const std::string text = support::pdf_text(practice.path() / "b.pdf");
   EXPECT_NE(text.find(std::string(70, 'a')), text.npos) << text;
