@@ -309,6 +309,8 @@ TEST_F(PlanningPages, AShiftIsAssignedInTheWeekThatIsShown) {
     EXPECT_EQ(shows("inzwischen anderswo eine andere Notiz"), note == std::string("Auto 3"));
   }
   EXPECT_EQ(value("SELECT notes FROM shifts"), "Auto 3");
+  choose("Mitarbeiter:", "Schulz Bernd");
+  EXPECT_EQ(typed("Notiz (optional)"), "") << "the note was another member's";
   click("Drucken");
   EXPECT_TRUE(shows("Dienstag:\n  Spät (14-22): Meier Anna"));
   click("OK");

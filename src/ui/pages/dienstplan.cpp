@@ -65,8 +65,8 @@ class DienstplanPage : public Page {
     empty_.set_vexpand();
     empty_.set_valign(Gtk::Align::CENTER);
     add({head, grid_area_, empty_, status_,
-         row({captioned("Mitarbeiter:", member_), captioned("Tag:", day_), captioned("Schicht:", shift_),
-              wide(note_.on_enter(on(&DienstplanPage::assign))),
+         row({captioned("Mitarbeiter:", member_.on_change(on(&DienstplanPage::forget_note))), captioned("Tag:", day_),
+              captioned("Schicht:", shift_), wide(note_.on_enter(on(&DienstplanPage::assign))),
               button("Zuweisen", on(&DienstplanPage::assign)).suggested()})});
     refill_each_day(*this);
   }
@@ -102,6 +102,11 @@ class DienstplanPage : public Page {
     refill();
   }
 
+  // Who steps in for somebody is not "krank", too. A note that was not assigned yet is meant for whoever is chosen.
+  void forget_note() {
+    if (note_.typed() == assigned_note_) note_.set("");
+  }
+
   void assign() {
     const std::int64_t member = member_.chosen().value_or(0);
     const std::string shift = shift_.chosen().value_or("");
@@ -113,7 +118,8 @@ class DienstplanPage : public Page {
     const std::string seen = shown == entries_.end() ? "" : shown->notes;
     const auto assigned = with_store(&db::shift_db::ShiftDb::upsert_shift, member, day, shift, note_.typed(), seen);
     refill();
-    if (!assigned) status_.failed("Die Schicht konnte nicht gespeichert werden: " + assigned.error().text);
+    if (!assigned) return status_.failed("Die Schicht konnte nicht gespeichert werden: " + assigned.error().text);
+    assigned_note_ = note_.typed();
   }
 
   void export_pdf() {
@@ -146,6 +152,7 @@ class DienstplanPage : public Page {
   Choice<int> day_;
   Choice<std::string> shift_;
   TextField note_{"Notiz (optional)"};
+  std::string assigned_note_;
 };
 
 }  // namespace
