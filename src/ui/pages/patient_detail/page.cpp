@@ -2,6 +2,7 @@
 
 #include "db/patient_db.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/new_day.h"
 #include "ui/look/icons.h"
 #include "ui/pages/patient_detail/tabs.h"
 #include "ui/shared/patient_chooser.h"
@@ -31,6 +32,7 @@ class RecordPage : public Page {
                      {"Besuche", create_visits_tab(state)},
                      {"Kontakte", create_contacts_tab(state)},
                      {"Abwesenheiten", create_absences_tab(state)}})});
+    refill_each_day(*this);
   }
 
   void refill() override { tabs_.refill(); }
