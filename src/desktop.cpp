@@ -18,6 +18,7 @@
 #include "base/text.h"
 #include "data_dir.h"
 #include "db/all_stores.h"
+#include "db/backup_db.h"
 #include "db/database.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
@@ -91,6 +92,7 @@ bool is_damaged(const base::Error& error) {
 base::Result<AppState> open_state(const fs::path& file) {
   auto state = db::open_all_stores(file).and_then([&] { return AppState::open(file); });
   if (!state) return state;
+  db::backup_db::BackupDb::finish_killed_restore();
   // Where the accounts are damaged, nobody could log in and bring a backup back.
   const auto accounts = db::with_store(&db::user_db::UserDb::get_all_users);
   if (!accounts && is_damaged(accounts.error())) return tl::unexpected(accounts.error());

@@ -13,6 +13,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "db/restore_lock.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -155,6 +156,9 @@ void continue_numbers(const fs::path& replaced, SQLite::Database& live) {
   transaction.commit();
 }
 
+// Names the safety copy, from before the live database is replaced until its numbers go on.
+fs::path unfinished() { return data_dir::db_path().string() + ".restoring"; }
+
 }  // namespace
 
 Result<BackupDb> BackupDb::open(const fs::path& file) {
@@ -212,17 +216,21 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
       safety_copy = write_copy(file, file.string() + ".pre-restore.", progress, 2, patience,
                                [](const fs::path&) {});  // also a damaged one may hold what nobody else has
       expect_room(file, *source);
+      take(base::files::write(unfinished(), safety_copy.string()));
       restoring.run(progress, 1, 2);
     });
+    std::error_code ignored;
     if (!replaced) {
       // All is as it was, and a full disk must take new entries again.
       live->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
-      std::error_code ignored;
+      fs::remove(unfinished(), ignored);
       fs::remove(safety_copy, ignored);
       throw base::Failure(replaced.error());
     }
     live->setBusyTimeout(static_cast<int>(patience.count()));
-    if (const auto continued = attempt([&] { continue_numbers(safety_copy, *live); }); !continued) {
+    const auto continued = attempt([&] { continue_numbers(safety_copy, *live); });
+    fs::remove(unfinished(), ignored);
+    if (!continued) {
       take(put_back(safety_copy));
       throw base::Failure(continued.error());
     }
@@ -230,6 +238,17 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
     live->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
     return safety_copy;
   });
+}
+
+void BackupDb::finish_killed_restore() {
+  const auto safety_copy = base::files::read(unfinished());
+  if (!safety_copy) return;
+  const auto held = restore_lock::keep_restores_out();
+  if (!held) return;  // it is still going on
+  static_cast<void>(attempt([&] {
+    continue_numbers(*safety_copy, *take(open_connection(data_dir::db_path())));
+    fs::remove(unfinished());
+  }));
 }
 
 Result<> BackupDb::put_back(const fs::path& safety_copy) {

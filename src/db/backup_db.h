@@ -41,6 +41,8 @@ class BackupDb {
   static Result<std::filesystem::path> restore_from(const std::filesystem::path& backup,
                                                     const base::Progress& progress = {},
                                                     std::chrono::milliseconds patience = usual_patience);
+  // For the start: somebody may have ended the program when the data had been replaced, but not the numbers.
+  static void finish_killed_restore();
   // Undoes a restore. The safety copy goes, unless that fails.
   static Result<> put_back(const std::filesystem::path& safety_copy);
 

@@ -237,6 +237,28 @@ TEST_F(Backup, ARestoreThatIsKilledChangesNothing) {
   }
 }
 
+TEST_F(Backup, ARestoreThatIsKilledAtItsEndGivesNoNumberOutAgain) {
+  grow();
+  const BackupRecord backup = take(BackupManager::create_backup(""));
+  take(db::with_store(&PatientDb::insert, support::patient("Später")));
+  const pid_t child = fork();
+  if (child == 0) {
+    static_cast<void>(BackupManager::restore_backup(backup));
+    _exit(0);
+  }
+  // All pages are in the log then, with a head for each, and on their way to the disk.
+  const auto whole = static_cast<std::uintmax_t>(backup.file_size_bytes / 4096 * (4096 + 24));
+  std::error_code none;
+  while (waitpid(child, nullptr, WNOHANG) == 0)
+    if (const auto log = fs::file_size(data_dir::db_path().string() + "-wal", none); !none && log > whole)
+      kill(child, SIGKILL);
+  BackupDb::finish_killed_restore();
+  take(db::with_store(&PatientDb::insert, support::patient("Danach")));
+  SQLite::Database live = folder.database();
+  EXPECT_EQ(support::value(live, "SELECT id FROM patients WHERE last_name = 'Danach'"), "3");
+  EXPECT_TRUE(files_in("", "restoring").empty());
+}
+
 TEST_F(Backup, AFullDiskLeavesNoHalfFileAndTheDatabaseAsItWas) {
   grow();
   const BackupRecord large = take(BackupManager::create_backup(""));
