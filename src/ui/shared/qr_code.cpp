@@ -120,7 +120,8 @@ base::Result<Glib::RefPtr<Gdk::Pixbuf>> draw(const std::string& text) {
   return picture;
 }
 
-void show_qr_code_window(const std::string& token, const std::string& title, const std::string& explanation) {
+void show_qr_code_window(const std::string& token, const std::string& title, const std::string& explanation,
+                         const std::string& name) {
   auto* window = new windows::Dialog(nullptr, title, {480});
   window->set_resizable(false);
   // Whoever types it off would take a hyphen at the end of a line for a part of it.
@@ -130,7 +131,7 @@ void show_qr_code_window(const std::string& token, const std::string& title, con
                styled(in_the_middle(text(unhyphenated)), "qr-token"),
                in_the_middle(hint("Token durch Berühren markieren und kopieren (Strg+C)"))});
   Button& close = window->close_button();
-  window->add_buttons({button("Drucken", [token, title] { print_qr_token(token, title, title); }), close});
+  window->add_buttons({button("Drucken", [=] { print_qr_token(token, title, name.empty() ? title : name); }), close});
   window->set_focus(close);
   windows::present(window);
 }
@@ -142,7 +143,8 @@ void show_user_token_qr(const std::string& token, const std::string& name) {
                       "Instanzen, um die P2P-Synchronisation einzurichten.\n\n"
                       "Nur Geräte mit demselben Token können kommunizieren.\n"
                       "Benutzer: " +
-                          name);
+                          name,
+                      name);
 }
 
 void show_group_token_qr(const std::string& token) {
@@ -160,7 +162,8 @@ void show_staff_token_qr(const std::string& token, const std::string& name) {
                       "Mit diesem Token kann der Mitarbeiter (Smartphone/PC)\n"
                       "Daten mit dem Kestrowandelin-Server synchronisieren.\n\n"
                       "Mitarbeiter: " +
-                          name);
+                          name,
+                      name);
 }
 
 void show_patient_token_qr(const std::string& token, const std::string& name) {
@@ -169,7 +172,8 @@ void show_patient_token_qr(const std::string& token, const std::string& name) {
                       "Mit diesem Token kann der Patient (oder sein Smartphone)\n"
                       "direkt mit dem Pflegedienst kommunizieren.\n\n"
                       "Patient: " +
-                          name);
+                          name,
+                      name);
 }
 
 void print_qr_token(const std::string& token, const std::string& kind, const std::string& name) {

@@ -12,7 +12,9 @@ namespace ui::qr_code {
 // The picture of a code: black modules on white, in the light margin that scanners need.
 base::Result<Glib::RefPtr<Gdk::Pixbuf>> draw(const std::string& text);
 
-void show_qr_code_window(const std::string& token, const std::string& title, const std::string& explanation);
+// A sheet that is printed from it bears the name of whoever the token belongs to, or else the title.
+void show_qr_code_window(const std::string& token, const std::string& title, const std::string& explanation,
+                         const std::string& name = {});
 void show_user_token_qr(const std::string& token, const std::string& name);
 void show_group_token_qr(const std::string& token);
 void show_staff_token_qr(const std::string& token, const std::string& name);
