@@ -103,6 +103,23 @@ TEST_F(CareRecordPages, CarryAnAssessmentIntoRecordAndDocumentation) {
   EXPECT_TRUE(screen.shows("Keine SIS-Daten für diesen Patienten."));
 }
 
+TEST_F(CareRecordPages, NameNobodyLikeSomebodyElse) {
+  database.exec("UPDATE patients SET first_name = 'Änne', last_name = 'ADAM ' WHERE id = 2");
+  screen.open("docs");
+  screen.choose("Patient:", "Änne Adam (#1)");
+  EXPECT_EQ(screen.state.get_current_patient_id(), 1);
+  EXPECT_TRUE(screen.shows("Patient: Änne Adam (#1)"));
+
+  screen.open("sis");
+  screen.click("Neuer Eintrag");
+  EXPECT_TRUE(screen.shows("Adam, Änne (#1)"));
+  screen.type("Patient ID:", "2");
+  EXPECT_TRUE(screen.shows("ADAM , Änne (#2)"));
+  screen.type("Patient ID:", "3");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Patient ID: Diese ID gibt es nicht."));
+}
+
 TEST_F(CareRecordPages, PlanReviewAndReportTheCare) {
   screen.open("patient_detail");
   screen.click("Pflegeplan (Ziele)");

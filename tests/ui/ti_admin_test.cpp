@@ -55,7 +55,11 @@ TEST_F(TiPage, AsksAndSendsInTheSimulation) {
   click("KIM (Kommunikation)");
   EXPECT_TRUE(shows("Keine Nachrichten."));
   type("Empfänger-Telematik-ID (z.B. Arztpraxis)", "praxis");
-  type("Patienten-ID (z.B. 1, 2, 3…)", "1 ");
+  for (const auto& [number, name] : {std::pair("2", "kein Patient"), {"1 ", "Eva Klein <b>"}}) {
+    type("Patienten-ID (z.B. 1, 2, 3…)", number);
+    finish_work();
+    EXPECT_TRUE(shows(name)) << number;
+  }
   expect_told("Pflegebericht senden", "Ungültige Patienten-ID.");
   type("Patienten-ID (z.B. 1, 2, 3…)", "+1");
   press("Pflegebericht senden");
