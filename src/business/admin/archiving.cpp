@@ -179,7 +179,13 @@ Result<ArchiveRun> Archiver::archive_all_patients(const base::Progress& progress
 }
 
 Result<std::vector<RetentionInfo>> Archiver::check_retention_status(dates::Date today) {
-  return db::attempt([&] { return Shelf().status(today); });
+  return db::attempt([&] {
+    auto all = Shelf().status(today);
+    const auto namesakes = take(db::with_store(&PatientDb::namesakes));
+    for (RetentionInfo& patient : all)
+      patient.patient_name = namesakes.told_apart(patient.patient_name, patient.patient_id);
+    return all;
+  });
 }
 
 Result<std::size_t> Archiver::purge_expired(dates::Date today) {

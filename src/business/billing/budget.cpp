@@ -8,6 +8,8 @@
 
 #include "db/budget_db.h"
 #include "db/invoice_db.h"
+#include "db/patient_db.h"
+#include "db/with_store.h"
 
 namespace business::budget {
 namespace {
@@ -60,7 +62,12 @@ BudgetProjection project(const Budget& budget, double monthly, Date today) {
 }  // namespace
 
 Result<std::vector<Budget>> BudgetEngine::get_budgets_of_year(int year, const std::optional<std::string>& category) {
-  return ask("Fehler beim Laden der Budgets: ", &BudgetDb::get_budgets_of_year, year, category);
+  return db::attempt([&] {
+    auto budgets = take(ask("Fehler beim Laden der Budgets: ", &BudgetDb::get_budgets_of_year, year, category));
+    const auto namesakes = take(db::with_store(&db::patient_db::PatientDb::namesakes));
+    for (Budget& budget : budgets) budget.patient_name = namesakes.told_apart(budget.patient_name, budget.patient_id);
+    return budgets;
+  });
 }
 
 Result<std::vector<BudgetTransaction>> BudgetEngine::get_transactions(std::int64_t patient_id, std::int64_t most) {

@@ -48,7 +48,9 @@ TEST_F(Archiving, WritesAFileOfItsOwnForEveryPatientWhateverTheName) {
   const std::string text = text_of(run.files[0]);
   for (const char* part : {"Patient: Ida Marie Müller/../Groß", "Geburtsdatum: 07.03.1950", "30 Jahre (bis "})
     EXPECT_NE(text.find(part), text.npos) << part << " in " << text;
-  EXPECT_TRUE(take(Archiver::check_retention_status()).at(0).within_retention);
+  const auto status = take(Archiver::check_retention_status());
+  EXPECT_TRUE(status.at(0).within_retention);
+  EXPECT_EQ(status.at(1).patient_name, "Ida Marie Müller/../Groß (#2)");
 }
 
 TEST_F(Archiving, StaysOnOnePage) {
