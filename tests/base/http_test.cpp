@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "base/json.h"
+#include "support/data_folder.h"
 #include "support/http_server.h"
+#include "support/rendezvous_server.h"
 
 namespace {
 
@@ -26,6 +28,21 @@ TEST(Http, CutsOffAnAnswerThatIsTooLarge) {
 TEST(Http, SpeaksToTheWebOnly) {
   for (const std::string address : {"file:///etc/hostname", "ftp://127.0.0.1/x", "dict://127.0.0.1/x", "127.0.0.1/x"})
     EXPECT_EQ(http::send({.url = address}).error().text, "Ungültige Adresse: " + address);
+}
+
+TEST(Http, AsksOnlyAServerWhoseCertificateIsGood) {
+  const support::DataFolder folder;
+  support::RendezvousServer server(folder.path());  // certified as 127.0.0.1
+  server.answer("GET / HTTP/1.1\r", "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ngood");
+  setenv("no_proxy", "*", 1);
+  const auto ask = [&](const char* host) {
+    return http::send({.url = fmt::format("https://{}:{}/", host, server.port())});
+  };
+  EXPECT_EQ(ask("127.0.0.1").value().body, "good");
+  EXPECT_FALSE(ask("localhost")) << "it names another host";
+  unsetenv("SSL_CERT_FILE");
+  EXPECT_FALSE(ask("127.0.0.1")) << "no authority vouches for it";
+  EXPECT_EQ(server.lines().size(), 1u);
 }
 
 TEST(Http, PutsAddressesTogether) {

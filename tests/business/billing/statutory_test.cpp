@@ -54,8 +54,10 @@ TEST(Leistungskomplexe, FindWhatDoesNotGoTogether) {
 }
 
 TEST(SgbXiRates, BelongToTheirYear) {
-  EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(3, 2024), 1432);
-  EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(3, 2025), 1497);
+  for (const auto& [year, amounts] :
+       {std::pair{2024, std::array{761, 1432, 1782, 2200}}, {2025, {796, 1497, 1859, 2299}}})
+    for (std::uint8_t level = 2; level <= 5; ++level)
+      EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(level, year), amounts.at(level - 2u)) << year << " " << +level;
   for (const std::uint8_t level : {0, 1, 6, 255}) EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(level), 0);
   EXPECT_EQ(sgb_xi_rates::rates(2026).relief_amount * 12, 1572);
 }
