@@ -99,6 +99,8 @@ TEST_F(Access, EndsForEachRoleAtItsOwnPagesWhateverTheAdministratorLeftOpen) {
     screen.finish_work();
     EXPECT_EQ(stack().get_visible_child_name(), "dashboard");
     EXPECT_EQ(screen.shows("Verschwiegen"), sees_patients);
+    const auto& window = dynamic_cast<Gtk::ApplicationWindow&>(*screen.state.get_window());
+    EXPECT_EQ(window.has_action("check-medication"), sees_patients) << "the notices of due medicines name them, too";
     gboolean taken = false;  // Control+Shift+I
     g_signal_emit_by_name(screen.state.get_window()->gobj(), "enable-debugging", false, &taken);
     screen.settle();

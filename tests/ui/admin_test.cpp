@@ -121,7 +121,8 @@ int let_a_day_pass() {
   int expired = 0;
   for (guint id = 1; id < newest; ++id) {
     GSource* timer = g_main_context_find_source_by_id(nullptr, id);
-    if (!timer || g_source_get_ready_time(timer) < g_get_monotonic_time() + 23 * G_TIME_SPAN_HOUR) continue;
+    const gint64 wait = timer ? g_source_get_ready_time(timer) - g_get_monotonic_time() : 0;
+    if (wait < 23 * G_TIME_SPAN_HOUR || wait > 25 * G_TIME_SPAN_HOUR) continue;
     g_source_set_ready_time(timer, 0);
     ++expired;
   }
