@@ -5,6 +5,7 @@
 #include "db/all_stores.h"
 #include "support/patients.h"
 #include "support/screen.h"
+#include "support/timers.h"
 #include "ui/shell/app_window.h"
 #include "ui/shell/pages.h"
 
@@ -101,6 +102,7 @@ TEST_F(Access, EndsForEachRoleAtItsOwnPagesWhateverTheAdministratorLeftOpen) {
     EXPECT_EQ(screen.shows("Verschwiegen"), sees_patients);
     const auto& window = dynamic_cast<Gtk::ApplicationWindow&>(*screen.state.get_window());
     EXPECT_EQ(window.has_action("check-medication"), sees_patients) << "the notices of due medicines name them, too";
+    EXPECT_EQ(support::let_pass(std::chrono::minutes(5)), sees_patients) << "nor does a guest hear of the website";
     gboolean taken = false;  // Control+Shift+I
     g_signal_emit_by_name(screen.state.get_window()->gobj(), "enable-debugging", false, &taken);
     screen.settle();

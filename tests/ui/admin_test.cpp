@@ -6,12 +6,14 @@
 #include "db/with_store.h"
 #include "support/patients.h"
 #include "support/screen.h"
+#include "support/timers.h"
 #include "ui/shell/app_window.h"
 
 namespace fs = std::filesystem;
 using base::take;
 using db::approval_queue_db::ApprovalQueueDb;
 using support::Screen;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -115,20 +117,6 @@ TEST_F(AdminPages, AfterARestoreAnotherAccountMustLogIn) {
   EXPECT_EQ(Screen::windows().size(), 1u);
 }
 
-// Lets every timer expire that would take a day; how many there were.
-int let_a_day_pass() {
-  const guint newest = g_idle_add([](gpointer) { return 0; }, nullptr);
-  int expired = 0;
-  for (guint id = 1; id < newest; ++id) {
-    GSource* timer = g_main_context_find_source_by_id(nullptr, id);
-    const gint64 wait = timer ? g_source_get_ready_time(timer) - g_get_monotonic_time() : 0;
-    if (wait < 23 * G_TIME_SPAN_HOUR || wait > 25 * G_TIME_SPAN_HOUR) continue;
-    g_source_set_ready_time(timer, 0);
-    ++expired;
-  }
-  return expired;
-}
-
 TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   open("backup");
   run("Auto-Backup aktivieren");
@@ -142,7 +130,7 @@ TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "2") << "the newest is from a wrong clock";
   screen.state.get_window()->close();
   ASSERT_TRUE(Screen::until([&] { return !screen.state.get_window(); }));
-  EXPECT_EQ(let_a_day_pass(), 1);
+  EXPECT_EQ(support::let_pass(24h), 1);
   Screen::settle();
   Screen::finish_work();
   EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history WHERE notes = 'Auto-Backup (alle 24 h)'"), "2");
@@ -150,12 +138,12 @@ TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   open("backup");
   EXPECT_TRUE(Screen::shows("Auto-Backup erstellt: "));
   Screen::click("Backup erstellen");
-  EXPECT_EQ(let_a_day_pass(), 1);
+  EXPECT_EQ(support::let_pass(24h), 1);
   Screen::settle();
   Screen::finish_work();
   EXPECT_TRUE(Screen::shows("5 Backup(s) gefunden."));
   Screen::click("Auto-Backup aktivieren");
-  EXPECT_EQ(let_a_day_pass(), 0);
+  EXPECT_EQ(support::let_pass(24h), 0);
 }
 
 TEST_F(AdminPages, AnAutomaticBackupThatFailsIsToldOnAnyPageOnce) {
@@ -167,7 +155,7 @@ TEST_F(AdminPages, AnAutomaticBackupThatFailsIsToldOnAnyPageOnce) {
   EXPECT_TRUE(Screen::shows("Das automatische Backup ist fehlgeschlagen."));
   Screen::click("OK");
   const auto wait_for_next = [] {
-    let_a_day_pass();
+    support::let_pass(24h);
     Screen::settle();
     Screen::finish_work();
   };

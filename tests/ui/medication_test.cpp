@@ -7,6 +7,7 @@
 #include "db/medication_db.h"
 #include "support/patients.h"
 #include "support/screen.h"
+#include "support/timers.h"
 #include "ui/kit/background.h"
 #include "ui/kit/windows.h"
 #include "ui/shell/app_window.h"
@@ -269,16 +270,20 @@ TEST_F(MedicationPage, AnEndedMedicineStandsLastAndRecordsNothing) {
   EXPECT_EQ(marks(), "○○○○○○○○");
 }
 
+// When a medicine is due that the next check announces.
+base::dates::Time soon() {
+  const auto now = base::dates::now();
+  const auto minute = date::floor<std::chrono::minutes>(now - date::floor<date::days>(now));
+  return {std::min(minute + 10min, 23h + 59min)};
+}
+
 TEST(MedicationCheck, EachWindowAnnouncesWhatIsDueAndTakesItsNoticesAlong) {
   Desktop desktop;
   Screen screen;
   add_patient("Zeder");
-  const auto now = base::dates::now();
-  const auto minute = date::floor<std::chrono::minutes>(now - date::floor<date::days>(now));
-  const base::dates::Time soon{std::min(minute + 10min, 23h + 59min)};
-  add({.patient_id = 1, .name = "abgesetzt", .scheduled_time = soon, .end_date = now - 48h});
-  add({.patient_id = 1, .name = "Insulin", .scheduled_time = soon, .notes = "bei BZ <180 nichts"});
-  add({.patient_id = 1, .name = "Ramipril", .scheduled_time = soon});
+  add({.patient_id = 1, .name = "abgesetzt", .scheduled_time = soon(), .end_date = base::dates::now() - 48h});
+  add({.patient_id = 1, .name = "Insulin", .scheduled_time = soon(), .notes = "bei BZ <180 nichts"});
+  add({.patient_id = 1, .name = "Ramipril", .scheduled_time = soon()});
 
   for (std::size_t heard = 2; heard <= 4; heard += 2) {
     auto* window = new Gtk::ApplicationWindow(screen.app);
@@ -302,13 +307,16 @@ TEST(MedicationCheck, EachWindowAnnouncesWhatIsDueAndTakesItsNoticesAlong) {
   }
 }
 
-TEST(MatchPoll, ANoticeGoesWithTheWindowOfWhomItIsFor) {
+TEST(Notices, GoWithTheWindowOfWhomTheyAreFor) {
   Desktop desktop;
   Screen screen;
+  add_patient("Zeder");
+  add({.patient_id = 1, .name = "Insulin", .scheduled_time = soon()});
   setenv("KX_AUTO_LOGIN", "admin", 1);
   ui::app_window::start_app(screen.app, screen.state);
   screen.app->send_notification(ui::match_poll::notice_id, Gio::Notification::create("Neuer Treffer"));
-  ASSERT_TRUE(Screen::until([&] { return desktop.shown.size() == 1; }));
+  support::let_pass(1min);
+  ASSERT_TRUE(Screen::until([&] { return desktop.shown.size() == 2; }));
   Screen::click("Abmelden");
   EXPECT_TRUE(Screen::until([&] { return desktop.shown.empty(); }));
 }
