@@ -108,14 +108,6 @@ TextField& TextField::refusing(const std::string& sentence) {
   return *this;
 }
 
-TextField& TextField::secret() {
-  set_visibility(false);
-  set_input_purpose(Gtk::InputPurpose::PASSWORD);
-  set_icon_from_icon_name("view-reveal-symbolic", IconPosition::SECONDARY);
-  signal_icon_press().connect([this](IconPosition) { set_visibility(!get_visibility()); });
-  return *this;
-}
-
 TextField& TextField::on_enter(sigc::slot<void()> work) {
   signal_activate().connect(std::move(work));
   return *this;
@@ -123,6 +115,20 @@ TextField& TextField::on_enter(sigc::slot<void()> work) {
 
 tl::unexpected<base::Error> TextField::refusal(const std::string& request) const {
   return base::fail(refusal_.empty() ? named(request) : refusal_);
+}
+
+SecretField::SecretField(const std::string& placeholder) {
+  property_placeholder_text() = placeholder;
+  set_valign(Gtk::Align::CENTER);
+  g_signal_connect(gtk_editable_get_delegate(Gtk::Editable::gobj()), "insert-text", G_CALLBACK(keep_in_one_line),
+                   nullptr);
+}
+
+std::string SecretField::trimmed() const { return std::string(base::text::trim(typed())); }
+
+SecretField& SecretField::revealing() {
+  set_show_peek_icon();
+  return *this;
 }
 
 DigitsField::DigitsField(const std::string& placeholder, int characters) : TextField(placeholder, characters) {

@@ -31,8 +31,6 @@ class TextField : public Gtk::Entry, public Named {
 
   // A sentence of its own for what cannot be read, in place of the field's name and the usual request.
   TextField& refusing(const std::string& sentence);
-  // Shows dots, and a button that reveals them.
-  TextField& secret();
   TextField& on_enter(sigc::slot<void()> work);
 
  protected:
@@ -40,6 +38,16 @@ class TextField : public Gtk::Entry, public Named {
 
  private:
   std::string refusal_;
+};
+
+// For what nobody but the typing person shall know. It shows dots, and a screen reader speaks none of it.
+class SecretField : public Gtk::PasswordEntry, public Named {
+ public:
+  explicit SecretField(const std::string& placeholder = "");
+  void set(const std::string& text) { set_text(text); }
+  std::string typed() const { return get_text().raw(); }
+  std::string trimmed() const;
+  SecretField& revealing();  // with a button that shows it
 };
 
 // For a number, such as an id or a part of a date, which is replaced more often than mended: the first click into the

@@ -189,7 +189,8 @@ void Named::name_after(const std::string& caption) {
   name_ = base::text::trim(std::string_view(caption).substr(0, caption.find_first_of("(:*")));
 }
 
-Button::Button(const std::string& label, sigc::slot<void()> work) : Gtk::Button(markup::readable(label)) {
+Button::Button(const std::string& label, sigc::slot<void()> work) {
+  if (!label.empty()) set_label(markup::readable(label));
   set_halign(Gtk::Align::START);
   set_valign(Gtk::Align::CENTER);
   if (!work.empty()) signal_clicked().connect(std::move(work));
@@ -210,7 +211,7 @@ Button& button(const std::string& label, sigc::slot<void()> work) {
 }
 
 Button& button(const std::string& svg, const std::string& label, sigc::slot<void()> work) {
-  Button& made = button(label, std::move(work));
+  Button& made = button("", std::move(work));
   made.set_child(*icons::icon_label(svg, 16, icon_color, label));
   return made;
 }

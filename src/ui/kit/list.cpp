@@ -1,5 +1,7 @@
 #include "ui/kit/list.h"
 
+#include "ui/kit/speech.h"
+
 namespace ui::kit {
 
 List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
@@ -88,7 +90,10 @@ void List::turn_to_place(std::size_t place) {
 
 void List::watch_row(Gtk::Widget& row, const std::size_t& place) {
   const auto focus = Gtk::EventControllerFocus::create();
-  focus->signal_enter().connect([this, &place] { choose(place); });
+  focus->signal_enter().connect([this, &row, &place] {
+    speech::name(row, speech::text_in(row));
+    choose(place);
+  });
   row.add_controller(focus);
   if (!selectable_) return;
   row.set_focusable(true);
@@ -112,10 +117,10 @@ void List::mark(Gtk::Widget& row, std::size_t place) const {
   const bool chosen = place == chosen_ && place != nowhere;
   // The arrow keys select. Tab must not, on its way to the buttons that work on the selected row.
   if (selectable_) row.set_can_focus(chosen);
-  if (chosen)
-    row.set_state_flags(Gtk::StateFlags::SELECTED, false);
-  else
-    row.unset_state_flags(Gtk::StateFlags::SELECTED);
+  if (!chosen) return row.unset_state_flags(Gtk::StateFlags::SELECTED);
+  row.set_state_flags(Gtk::StateFlags::SELECTED, false);
+  // The list has the keyboard, not the row.
+  if (selectable_) speech::name(scrolled_, speech::text_in(row));
 }
 
 void List::follow_scrolling() {

@@ -1,5 +1,7 @@
 #include "ui/kit/page.h"
 
+#include "ui/kit/speech.h"
+
 namespace ui::kit {
 namespace {
 
@@ -32,6 +34,7 @@ Tabs::Tabs() {
   set_vexpand();
   set_scrollable();
   signal_switch_page().connect([this](Gtk::Widget* front, guint) {
+    speech::name(*this, get_tab_label_text(*front));  // the tabs have the keyboard together
     if (get_mapped()) refill_if_view(front);
   });
 }
@@ -40,6 +43,7 @@ Tabs& Tabs::with(const std::vector<std::pair<std::string, Item>>& tabs) {
   for (const auto& [title, content] : tabs) {
     content.widget->set_margin(static_cast<int>(Gap::normal));
     append_page(*content.widget, title);
+    speech::name(*get_tab_label(*content.widget)->get_parent(), title);
   }
   if (get_n_pages() > 8) add_css_class("many-tabs");
   return *this;

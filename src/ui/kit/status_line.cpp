@@ -1,5 +1,7 @@
 #include "ui/kit/status_line.h"
 
+#include "ui/kit/speech.h"
+
 namespace ui::kit {
 
 StatusLine::StatusLine() : Gtk::Box(Gtk::Orientation::HORIZONTAL, static_cast<int>(Gap::normal)) {
@@ -27,6 +29,7 @@ void StatusLine::show_as(const char* css_class, const Text& text) {
   spinner_.set_visible(false);
   bar_.set_visible(false);
   set_visible(!text.empty());
+  if (!text.empty()) speech::say(*this, label_.get_text());
 }
 
 }  // namespace ui::kit

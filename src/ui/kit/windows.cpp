@@ -10,6 +10,7 @@
 #include "ui/kit/fields.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/presses.h"
+#include "ui/kit/speech.h"
 
 using namespace ui::kit;
 
@@ -57,6 +58,12 @@ Gtk::MessageDialog* make_message(Gtk::Widget* owner, const std::string& title, c
   return message;
 }
 
+void add_first_button(Gtk::MessageDialog& message, const std::string& label, int response, const std::string& text) {
+  Gtk::Widget& button = *message.add_button(label, response);
+  message.set_focus(button);
+  speech::read_out(text, message, button);
+}
+
 // False where the last page is in front already.
 bool turn_page(Gtk::Stack& pages) {
   Gtk::Widget* next = pages.get_visible_child()->get_next_sibling();
@@ -74,6 +81,7 @@ void guard_new_windows(GListModel* windows, guint first, guint, guint added, gpo
     gpointer window = g_list_model_get_item(windows, place);
     g_signal_connect(window, "enable-debugging", G_CALLBACK(refuse_inspector), nullptr);
     presses::watch(GTK_WINDOW(window));
+    speech::watch(GTK_WINDOW(window));
     g_object_unref(window);
   }
 }
@@ -135,14 +143,14 @@ void present(Gtk::Window* window) {
 
 void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text, const std::string& button) {
   Gtk::MessageDialog* message = make_message(owner, title, text);
-  message->set_focus(*message->add_button(button, Gtk::ResponseType::OK));
+  add_first_button(*message, button, Gtk::ResponseType::OK, title + "\n" + text);
   message->signal_response().connect([message](int) { message->close(); });
   presses::when_nobody_types([message] { present(message); });
 }
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
   Gtk::MessageDialog* message = make_message(owner, question.text, question.detail);
-  message->set_focus(*message->add_button(question.no, Gtk::ResponseType::CANCEL));
+  add_first_button(*message, question.no, Gtk::ResponseType::CANCEL, question.text + "\n" + question.detail);
   message->add_button(question.yes, Gtk::ResponseType::OK);
   message->signal_response().connect([message, work = std::move(work)](int answer) {
     message->close();

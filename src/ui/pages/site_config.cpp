@@ -44,7 +44,6 @@ class SiteConfigPage : public Page {
       : Page("Website", "Verbinden Sie die Software mit Ihrem Kestrowandelin-Mitgliedskonto auf " +
                             base::http::host_of(service_addresses::website()) +
                             ".\nDer Passkey kommt bei der Registrierung per E-Mail – es gibt kein Passwort.") {
-    passkey_.set_visibility(false);
     storing_ = passkey_.signal_changed().connect(on(&SiteConfigPage::store_passkey));
     matches_.fit_rows();
     matches_.show_notice(no_matches);
@@ -144,7 +143,7 @@ class SiteConfigPage : public Page {
         [this](const Result<std::string>& said) { relayed_.report(said, said.value_or(""), ""); });
   }
 
-  TextField passkey_{"Passkey eingeben (32 hex-Zeichen, z. B. a1b2c3…)"};
+  SecretField passkey_{"Passkey eingeben (32 hex-Zeichen, z. B. a1b2c3…)"};
   sigc::connection storing_;
   bool filled_ = false;
   StatusLine connection_, relayed_;

@@ -42,8 +42,8 @@ class AccountForm : public FormWindow {
   }
 
   Item password(const std::string& caption, const std::string& placeholder) {
-    password_.set_placeholder_text(placeholder);
-    return captioned_above(caption, password_.secret());
+    password_.property_placeholder_text() = placeholder;
+    return captioned_above(caption, password_.revealing());
   }
 
   // Its hash and salt, or nothing where none was typed.
@@ -62,7 +62,8 @@ class AccountForm : public FormWindow {
 
   virtual Result<> store_account(UserDb& users) = 0;
 
-  TextField username_{"maria.muster"}, display_name_{"Maria Muster"}, password_;
+  TextField username_{"maria.muster"}, display_name_{"Maria Muster"};
+  SecretField password_;
 
  private:
   Result<> store() override {

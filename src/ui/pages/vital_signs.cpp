@@ -4,6 +4,7 @@
 #include "business/care/vital_signs.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/speech.h"
 #include "ui/shared/patient_drop_down.h"
 
 using namespace ui::kit;
@@ -51,11 +52,11 @@ class VitalSignsPage : public Page {
       : Page("Vitalzeichen", "Erfassung von Blutdruck, Puls, Temperatur, Blutzucker, SpO₂, Gewicht und Schmerz."),
         state_(state) {
     add({captioned("Patient:", patient_.on_change(on(&VitalSignsPage::choose_patient))),
-         row({wide(grid({{name("Blutdruck", systolic_),
-                          row({systolic_, caption("/", diastolic_), diastolic_, hint("mmHg · Norm 120/80")})},
-                         line("Puls", heart_rate_, "bpm · Norm 60–80"),
-                         line("Temperatur", temperature_, "°C · Norm 36,5–37,5"),
-                         line("Blutzucker", blood_sugar_, "mg/dL · Norm <100")})),
+         row({wide(grid(
+                  {{name("Blutdruck", systolic_), row({systolic_, text("/"), diastolic_, hint("mmHg · Norm 120/80")})},
+                   line("Puls", heart_rate_, "bpm · Norm 60–80"),
+                   line("Temperatur", temperature_, "°C · Norm 36,5–37,5"),
+                   line("Blutzucker", blood_sugar_, "mg/dL · Norm <100")})),
               grid({line("SpO₂", saturation_, "% · Norm 95–100"), line("Gewicht", weight_, "kg"),
                     line("Schmerz (0–10)", pain_, "")})},
              Gap::wide),
@@ -64,6 +65,7 @@ class VitalSignsPage : public Page {
               refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
          unsaved_, status_, heading("Messverlauf"), column({titles_, history_}, Gap::none), trend_});
     diastolic_.name_after("Diastolischer Blutdruck");
+    speech::name(diastolic_, "Diastolischer Blutdruck");
     for (SpinField* field : fields()) field->set_width_chars(5);
   }
 

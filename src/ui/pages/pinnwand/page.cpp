@@ -76,7 +76,6 @@ class PinnwandPage : public Page {
                  base::http::host_of(service_addresses::website()) + "."),
         may_set_up_(state.may_open("sync_config")) {
     nothing_yet_.set_visible(false);
-    token_.set_visibility(false);  // and no button that reveals it: guests see this page too
     // Whoever chooses the address is sent the stored token, so all of that is for those who set up the other servers.
     for (Gtk::Widget* each : std::initializer_list<Gtk::Widget*>{&url_, &token_, &save_, &moderate_})
       each->set_sensitive(may_set_up_);
@@ -179,7 +178,8 @@ class PinnwandPage : public Page {
   Label& nothing_yet_ = hint(
       "Noch keine Einträge vorhanden. Erstellen Sie den ersten Eintrag über den Button in der gewünschten Kategorie.");
   CardList<Line> lines_{on(&PinnwandPage::card)};
-  TextField url_{service_addresses::website()}, token_{"Admin-Token (für Moderation)"};
+  TextField url_{service_addresses::website()};
+  SecretField token_{"Admin-Token (für Moderation)"};  // with no button that reveals it: guests see this page too
   Button& save_ = button("Speichern", on(&PinnwandPage::save_settings));
   Button load_{"Vom Server laden", on(&PinnwandPage::load)};
   Button publish_{"Auf Server veröffentlichen", on(&PinnwandPage::publish)};
