@@ -5,6 +5,7 @@
 #include "support/http_server.h"
 #include "support/rendezvous_server.h"
 #include "support/screen.h"
+#include "ui/kit/kit.h"
 #include "ui/shell/match_poll.h"
 
 namespace {
@@ -112,12 +113,12 @@ TEST_F(NetworkPages, AGuestCanNeitherUseNorReadTheAdminToken) {
   configure("pinnwand_admin_token", "geheim");
   screen.log_in("gast");
   open("pinnwand");
-  const auto entries = screen.all<Gtk::Entry>();
-  ASSERT_EQ(entries.size(), 2u);
-  for (const Gtk::Entry* entry : entries) {
-    EXPECT_FALSE(entry->is_sensitive());
-    EXPECT_NE(entry->get_text(), "geheim");
-  }
+  const auto addresses = screen.all<Gtk::Entry>();
+  const auto tokens = screen.all<ui::kit::SecretField>();
+  ASSERT_EQ(std::pair(addresses.size(), tokens.size()), std::pair(std::size_t{1}, std::size_t{1}));
+  EXPECT_FALSE(addresses[0]->is_sensitive());
+  EXPECT_FALSE(tokens[0]->is_sensitive());
+  EXPECT_EQ(tokens[0]->typed(), "");
   int locked = 0;
   for (const Gtk::Button* button : screen.all<Gtk::Button>())
     locked += !button->is_sensitive() && (button->get_label() == "Speichern" || button->get_label() == "Moderation");
@@ -145,7 +146,7 @@ TEST_F(NetworkPages, TheWebsitePageConnectsListsMatchesAndReminds) {
   configure("pinnwand_admin_token", "geheim");
   open("site_config");
   EXPECT_EQ(text_of("site_passkey"), " abc ");  // opening writes nothing
-  EXPECT_FALSE(screen.all<Gtk::Entry>().front()->get_visibility());
+  EXPECT_EQ(screen.all<Gtk::PasswordEntry>().size(), 1u);
   server.answer("GET /api/me", R"({"member":{"email":"a&b@example.org"}})");
   press("Verbinden / Prüfen");
   EXPECT_TRUE(screen.shows("Verbunden als Mitglied (a&b@example.org)"));

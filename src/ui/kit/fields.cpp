@@ -122,7 +122,20 @@ SecretField::SecretField(const std::string& placeholder) {
   set_valign(Gtk::Align::CENTER);
   g_signal_connect(gtk_editable_get_delegate(Gtk::Editable::gobj()), "insert-text", G_CALLBACK(keep_in_one_line),
                    nullptr);
+  // GTK would tell a screen reader each letter that comes or goes.
+  const auto keyboard = Gtk::EventControllerFocus::create();
+  keyboard->signal_enter().connect([this] {
+    if (void* told = g_object_get_data(G_OBJECT(gobj()), "accessible-text-data"))
+      g_signal_handlers_disconnect_by_data(gtk_editable_get_delegate(Gtk::Editable::gobj()), told);
+  });
+  add_controller(keyboard);
 }
+
+std::string SecretField::typed() const {
+  return gtk_editable_get_text(gtk_editable_get_delegate(const_cast<GtkEditable*>(Gtk::Editable::gobj())));
+}
+
+Glib::ustring SecretField::get_text_vfunc() const { return Glib::ustring(base::text::length(typed()), '*'); }
 
 std::string SecretField::trimmed() const { return std::string(base::text::trim(typed())); }
 

@@ -40,14 +40,18 @@ class TextField : public Gtk::Entry, public Named {
   std::string refusal_;
 };
 
-// For what nobody but the typing person shall know. It shows dots, and a screen reader speaks none of it.
+// For what nobody but the typing person shall know. It shows dots, and a screen reader, which asks for `get_text`, gets
+// no more than those.
 class SecretField : public Gtk::PasswordEntry, public Named {
  public:
   explicit SecretField(const std::string& placeholder = "");
   void set(const std::string& text) { set_text(text); }
-  std::string typed() const { return get_text().raw(); }
+  std::string typed() const;
   std::string trimmed() const;
   SecretField& revealing();  // with a button that shows it
+
+ private:
+  Glib::ustring get_text_vfunc() const override;
 };
 
 // For a number, such as an id or a part of a date, which is replaced more often than mended: the first click into the

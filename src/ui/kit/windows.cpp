@@ -143,14 +143,14 @@ void present(Gtk::Window* window) {
 
 void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text, const std::string& button) {
   Gtk::MessageDialog* message = make_message(owner, title, text);
-  add_first_button(*message, button, Gtk::ResponseType::OK, title + "\n" + text);
+  add_first_button(*message, button, Gtk::ResponseType::OK, title + " " + text);
   message->signal_response().connect([message](int) { message->close(); });
   presses::when_nobody_types([message] { present(message); });
 }
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
   Gtk::MessageDialog* message = make_message(owner, question.text, question.detail);
-  add_first_button(*message, question.no, Gtk::ResponseType::CANCEL, question.text + "\n" + question.detail);
+  add_first_button(*message, question.no, Gtk::ResponseType::CANCEL, question.text + " " + question.detail);
   message->add_button(question.yes, Gtk::ResponseType::OK);
   message->signal_response().connect([message, work = std::move(work)](int answer) {
     message->close();
