@@ -85,7 +85,10 @@ TextField::TextField(const std::string& placeholder, int characters) {
   utils::grab_focus_on_click(*this);
   g_signal_connect(gtk_editable_get_delegate(Gtk::Editable::gobj()), "insert-text", G_CALLBACK(keep_in_one_line),
                    nullptr);
-  if (characters == 0) return;
+  if (characters == 0) {
+    set_width_chars(12);  // the least that a crowded row leaves it
+    return;
+  }
   // A placeholder may be all that names the field.
   const int width = std::max(characters, static_cast<int>(base::text::length(placeholder)));
   set_width_chars(width);
