@@ -223,3 +223,22 @@ TEST(Labels, GoWithTheKeyboardInThem) {
   hand.key("Escape");
   EXPECT_TRUE(screen.windows().empty());
 }
+
+TEST(Presses, DoNotScrollToTheFarEndOfAWideList) {
+  support::Screen screen;
+  support::Hand hand;
+  CardList<std::string> list([](const std::string& name) -> Item { return row({text(name), spacer()}); });
+  list.make_selectable();
+  list.set_size_request(2000, 100);
+  Gtk::ScrolledWindow& view = scrolled(list);
+  auto& window = ui::windows::open<Gtk::Window>();
+  window.set_child(view);
+  window.set_default_size(400, 300);
+  list.fill(std::vector<std::string>{"Krüger", "Weiß"}, "");
+  screen.settle();
+  hand.click(*screen.all<Gtk::Label>().back());
+  EXPECT_TRUE(list.selected());
+  EXPECT_EQ(view.get_hadjustment()->get_value(), 0);
+  view.unset_child();
+  window.close();
+}

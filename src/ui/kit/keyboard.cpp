@@ -7,6 +7,17 @@ namespace {
 
 bool in_use = false;  // for all windows: a form that a key opened shows its first field at once
 
+// What somebody presses is in sight. Of a wide thing that gets the keyboard so, GTK would scroll to the far end.
+void hold_still_around(Gtk::Widget* pressed) {
+  for (; pressed; pressed = pressed->get_parent()) {
+    auto* view = dynamic_cast<Gtk::Viewport*>(pressed);
+    if (!view || !view->get_scroll_to_focus()) continue;
+    view->set_scroll_to_focus(false);
+    Glib::signal_idle().connect_once(sigc::track_object([view] { view->set_scroll_to_focus(true); }, *view),
+                                     Glib::PRIORITY_HIGH);
+  }
+}
+
 }  // namespace
 
 void intercept(Gtk::Widget& widget, sigc::slot<bool(guint key)> hear) {
@@ -23,9 +34,10 @@ void watch(Gtk::Window& window) {
   });
   const auto click = Gtk::GestureClick::create();
   click->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
-  click->signal_pressed().connect([&window](int, double, double) {
+  click->signal_pressed().connect([&window](int, double x, double y) {
     in_use = false;
     window.set_focus_visible(false);
+    hold_still_around(window.pick(x, y));
   });
   window.add_controller(click);
   // Tracked, since a screen reader may hold on to a window that was closed, and GTK goes on hiding its focus.
