@@ -8,7 +8,11 @@ using namespace business;
 using namespace business::leistungskomplexe;
 
 TEST(Leistungskomplexe, AreFoundByTheirExactCode) {
-  EXPECT_EQ(find_lk("19")->points, 1857u);
+  std::string points;
+  for (const LkDefinition& lk : LK_DEFINITIONS) points += fmt::format("{}:{} ", lk.code, find_lk(lk.code)->points);
+  EXPECT_EQ(points,
+            "1:300 2:200 3:600 4:400 5:100 6:250 7a:80 7b:200 8:70 9:600 10:120 11a:90 11b:270 12:480 13:240 14:270 "
+            "15:90 16a:700 16b:300 17a:65 17b:130 19:1857 20:100 ");
   EXPECT_EQ(as_str(find_lk("20")->category), std::string("Betreuung"));
   for (const char* unknown : {"", "7", "18", "7A", " 1", "1 "}) EXPECT_EQ(find_lk(unknown), nullptr) << unknown;
 }
