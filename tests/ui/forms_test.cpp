@@ -36,6 +36,8 @@ struct Form {
   std::vector<Entry> entries;
   std::vector<std::string> opened_again_by = {};  // where a record can be changed
   std::string stored_by = "Speichern";
+
+  friend void PrintTo(const Form& form, std::ostream* out) { *out << form.table; }  // beside the test's name
 };
 
 const Form forms[] = {
