@@ -65,6 +65,8 @@ int self_check(std::span<const std::string> arguments) {
 
 int main(int argc, char** argv) {
   setenv("NO_AT_BRIDGE", "1", 0);
+  // On Wayland, the street map would else draw with the GL context that GTK takes for its own, and end the program.
+  setenv("WEBKIT_DISABLE_DMABUF_RENDERER", "1", 0);
   // A peer that hangs up is an error of that one request, not the end of the program.
   std::signal(SIGPIPE, SIG_IGN);
   platform_utils::occupy_standard_streams();
