@@ -2,6 +2,8 @@
 
 #include <string>
 
+#include "base/result.h"
+
 namespace business::company {
 
 // Why nothing that it sends asks for value added tax.
@@ -32,8 +34,8 @@ struct Company {
   std::string sender_line() const { return name + " - " + street_line() + " - " + postal_code + " " + city; }
 };
 
-// What the settings page stored; where that is empty, what older versions kept in the configuration. Never fails: what
-// cannot be read is empty, and a company without a name has the program's.
-Company read();
+// What the settings page stored; where that is empty, what older versions kept in the configuration. A company without
+// a name has the program's.
+base::Result<Company> read();
 
 }  // namespace business::company

@@ -51,8 +51,9 @@ std::optional<Outcome> refusal(const Invoice& invoice, std::optional<Kind> lette
 Outcome with_letter(const Invoice& invoice, Kind kind, const std::function<Outcome(const std::string& place)>& ending) {
   if (auto refused = refusal(invoice, kind)) return *refused;
   const std::string place = "BillingLetters/" + billing_letter::billing_letter_filename(invoice, kind);
-  const auto written =
-      write(place, billing_letter::generate_billing_letter_pdf(invoice, kind, company::read(), base::dates::today()));
+  const auto written = company::read().and_then([&](const company::Company& sender) {
+    return write(place, billing_letter::generate_billing_letter_pdf(invoice, kind, sender, base::dates::today()));
+  });
   return written ? ending(place) : Outcome{"Fehler", "PDF-Fehler: " + written.error().text};
 }
 
@@ -98,9 +99,10 @@ Outcome mail_letter(const Invoice& invoice) {
 Outcome open_e_invoice(const Invoice& invoice) {
   if (auto refused = refusal(invoice)) return *refused;
   std::string place = fmt::format("E_Rechnung/ZUGFeRD_{}.pdf", name_from(invoice.shown_number()));
-  const company::Company seller = company::read();
+  const auto seller = company::read();
+  if (!seller) return database_error(seller.error());
   const auto write_to = [&](const std::filesystem::path& file) {
-    return zugferd_pdf::generate_zugferd_invoice_pdf(invoice, seller, file);
+    return zugferd_pdf::generate_zugferd_invoice_pdf(invoice, *seller, file);
   };
   const auto written = make_room(place).and_then([&]() -> Result<> {
     using enum models::invoice::InvoiceStatus;
@@ -116,7 +118,7 @@ Outcome open_e_invoice(const Invoice& invoice) {
       "E-Rechnung (PDF/A-3 mit eingebettetem factur-x.xml) gespeichert unter:\n{}\n\nDie Datei wird mit dem "
       "Standard-Viewer geöffnet.",
       place);
-  if (seller.tax_id.empty())
+  if (seller->tax_id.empty())
     text += "\n\nEmpfänger werden diese E-Rechnung ablehnen, solange in den Einstellungen keine Steuernummer steht.";
   return {"ZUGFeRD-Rechnung erstellt", text, whole(place)};
 }
@@ -129,7 +131,8 @@ Outcome export_pdfs(const std::string& category, const base::Progress& progress)
   std::erase_if(*invoices, std::not_fn(models::invoice::stands));
   if (invoices->empty()) return {"Hinweis", "Keine Rechnungen zum Exportieren."};
 
-  const company::Company sender = company::read();
+  const auto sender = company::read();
+  if (!sender) return database_error(sender.error());
   std::size_t done = 0, exported = 0;
   std::string trouble;
   for (const Invoice& listed : *invoices) {
@@ -138,7 +141,7 @@ Outcome export_pdfs(const std::string& category, const base::Progress& progress)
     const auto invoice = store->get_with_items(listed.id);
     if (!invoice || !*invoice) continue;
     const std::string name = name_from(fmt::format("{}_{}.pdf", listed.shown_number(), listed.patient_name));
-    if (const auto written = write(name, pdf_invoice::generate_invoice_pdf(**invoice, sender))) {
+    if (const auto written = write(name, pdf_invoice::generate_invoice_pdf(**invoice, *sender))) {
       ++exported;
     } else {
       fmt::print(stderr, "PDF export error for {}: {}\n", listed.invoice_number, written.error().text);

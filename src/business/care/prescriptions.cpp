@@ -70,7 +70,8 @@ base::Result<std::int64_t> save(const Prescription& prescription, const Prescrip
 base::Result<> generate_muster16_pdf(const Prescription& prescription, const std::string& patient_name,
                                      const std::filesystem::path& file) {
   constexpr double left = 25, right = 185;
-  const company::Company sender = company::read();
+  const auto sender = company::read();
+  if (!sender) return base::fail(sender.error().text);
   base::pdf::Document document("Muster-16 - " + prescription.prescription_number);
   const auto text = [&](base::pdf::Font font, double y, const std::string& line) {
     document.text_within(font, left, right, y, line);
@@ -78,7 +79,7 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   const auto rule = [&](double y) { document.rule(left, right, y); };
   const auto footer = [&] {
     rule(20);
-    text(sans(7), 16, sender.sender_line());
+    text(sans(7), 16, sender->sender_line());
     text(sans(7), 13, "Muster 16 - Ärztliche Verordnung gemäß § 7 BMV-Ä / § 2 EKV");
   };
 

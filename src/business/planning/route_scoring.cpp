@@ -33,7 +33,7 @@ struct Destination {
 using Destinations = std::unordered_map<std::int64_t, Destination>;
 
 std::string depot_address() {
-  const company::Company company = company::read();
+  const auto company = take(company::read());
   if (company.street.empty() && company.postal_code.empty() && company.city.empty())
     return geocoding::build_address("Alexanderplatz", "1", "10178", "Berlin");
   return geocoding::build_address(company.street, company.street_number, company.postal_code, company.city);
@@ -104,9 +104,10 @@ base::Result<Tours> score_all_routes(const base::Progress& progress) {
     Tours tours;
     if (visited.empty()) return tours;
 
-    geocoding::GeocodingEngine geocoder(depot_address(), progress.stop);
+    const std::string depot_at = depot_address();
+    geocoding::GeocodingEngine geocoder(depot_at, progress.stop);
     progress.report(0, visited.size());
-    const Position depot = geocoder.geocode(depot_address());
+    const Position depot = geocoder.geocode(depot_at);
     const auto patients = take(db::patient_db::PatientDb::open());
     Destinations destinations;
     for (std::size_t done = 0; const std::int64_t id : visited) {

@@ -116,7 +116,7 @@ TEST_F(InvoiceDocuments, LinesAndEndingGoOnOverAsManyPagesAsTheyNeed) {
                {Kind::invoice, 120, 4},
                {Kind::reminder, 12, 1},
                {Kind::reminder, 13, 2}};
-  const auto company = business::company::read();
+  const auto company = *business::company::read();
   for (const auto& expected : cases) {
     SCOPED_TRACE(expected.lines);
     const Invoice invoice = invoice_of(std::vector(expected.lines, 10.0), 99.5);
@@ -156,7 +156,7 @@ TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
 }
 
 TEST_F(InvoiceDocuments, ALetterKeepsItsDatesHoweverLateItIsPrinted) {
-  auto company = business::company::read();
+  auto company = *business::company::read();
   company.account_holder = "Inge Nord";
   Invoice invoice = invoice_of({12.5}, 12.5);
   invoice.updated_at = date::local_days(2025_y / 4 / 9);
@@ -179,7 +179,8 @@ TEST_F(InvoiceDocuments, ALineNamesItsRateOnlyWhereThatExplainsTheAmount) {
   Invoice invoice = invoice_of({39.38, 39}, 78.38);
   invoice.items[0].rate_per_minute = 0.875;
   invoice.items[1].rate_per_minute = 0.0975;
-  const std::string page = pages(business::pdf_invoice::generate_invoice_pdf(invoice, business::company::read())).at(0);
+  const std::string page =
+      pages(business::pdf_invoice::generate_invoice_pdf(invoice, *business::company::read())).at(0);
   EXPECT_TRUE(holds(page, "0.875"));
   EXPECT_FALSE(holds(page, "0.0975"));
   EXPECT_TRUE(holds(page, "Steuerfreie Umsätze nach § 4 Nr. 16 UStG"));
