@@ -62,6 +62,21 @@ TEST_F(AppWindow, EveryPageHasItsEntry) {
   EXPECT_EQ(opened, expected);
 }
 
+TEST_F(AppWindow, FindsEveryPageByItsNameInTheSidebar) {
+  start();
+  std::map<std::string, std::string> found_as;
+  for (const auto& [name, button] : entries()) {
+    g_signal_emit_by_name(button->gobj(), "clicked");
+    const auto opened = std::ranges::find(pages::all(), page(), &pages::Page::key);
+    found_as[name] = opened->label + "  " + opened->category;
+  }
+  screen.click("Seite suchen …");
+  for (const auto& [name, result] : found_as) {
+    screen.type("Seitenname eingeben …", name);
+    EXPECT_TRUE(screen.until([&, &result = result] { return screen.shows(result); }, std::chrono::seconds(2))) << name;
+  }
+}
+
 TEST_F(AppWindow, OffersAGuestOnlyWhatIsOpenToGuests) {
   setenv("KX_AUTO_LOGIN", "gast", 1);
   start();

@@ -118,7 +118,7 @@ Result<std::string> render(const std::string& name, const std::string& content) 
     page.text(sans(9), left, height, line);
     height -= 5;
   }
-  page.text(sans(8), left, 15, "Archiviert mit Kestrowandelin - PDF/A-1b konform");
+  page.text(sans(8), left, 15, "Archiviert mit Kestrowandelin");
   return page.bytes();
 }
 

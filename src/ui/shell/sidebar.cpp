@@ -260,11 +260,24 @@ void mark(const Entries& entries, const std::string& in_front) {
   }
 }
 
+// A page is also reached from elsewhere, and its entry may be far down.
+void scroll_to(Gtk::ScrolledWindow& sidebar, Gtk::Widget& entry) {
+  double left = 0, top = 0;
+  if (!entry.translate_coordinates(sidebar, 0, 0, left, top)) return;
+  top += sidebar.get_vadjustment()->get_value();
+  sidebar.get_vadjustment()->clamp_page(top, top + entry.get_height());
+}
+
 // Each entry leads to its page, is marked while that is in front, and follows its switch.
-void connect(const Entries& entries, const AppState& state, Gtk::Widget& sidebar) {
+void connect(const Entries& entries, const AppState& state, Gtk::ScrolledWindow& sidebar) {
   for (const pages::Page& page : pages::all()) {
     const std::string menu_key = app_state::menu_key_of(page.key);
-    state.when_shown(page.key, sigc::track_object([entries, menu_key] { mark(entries, menu_key); }, sidebar));
+    state.when_shown(page.key, sigc::track_object(
+                                   [entries, menu_key, &sidebar] {
+                                     mark(entries, menu_key);
+                                     if (entries.contains(menu_key)) scroll_to(sidebar, *entries.at(menu_key));
+                                   },
+                                   sidebar));
     if (entries.contains(menu_key))
       entries.at(menu_key)->signal_clicked().connect([state, &page] { state.navigate(page.key); });
   }

@@ -23,7 +23,7 @@ class PatientsPage : public Page {
       : Page("Patienten / Kunden", "Verwalten Sie hier alle Pflegebedürftigen und deren Stammdaten."), state_(state) {
     list_.add_menu("NAME", listed_name,
                    {{"Bearbeiten", on(&PatientsPage::edit)},
-                    {"Pflegeplan", on(&PatientsPage::explain_care_plan)},
+                    {"Pflegeplan", on(&PatientsPage::open_care_plan)},
                     {"Löschen", on(&PatientsPage::ask_to_remove)}});
     list_.add_text("TEL", &PatientSummary::phone);
     list_.add_text("VERSICHERUNG", &PatientSummary::insurance_name);
@@ -107,9 +107,9 @@ class PatientsPage : public Page {
     refill();
   }
 
-  void explain_care_plan(const PatientSummary&) {
-    show_message(this, "Pflegeplan-Funktion ist noch nicht implementiert.",
-                 "Diese Funktion steht in einer der nächsten Versionen zur Verfügung.");
+  void open_care_plan(const PatientSummary& patient) {
+    state_.set_current_patient_id(patient.id);
+    state_.navigate("patient_detail");
   }
 
   static Result<std::string> what_goes_with(const PatientSummary& patient) {

@@ -40,7 +40,7 @@ class PayerPage : public Page {
 
   void refill() override {
     payers_.fill(with_store(&PayerDb::get_all),
-                 "Keine Kostenträger vorhanden. Nutzen Sie 'Neuen Kostenträger hinzufügen', um einen anzulegen.");
+                 "Keine Kostenträger vorhanden. Nutzen Sie 'Neuer Eintrag', um einen anzulegen.");
   }
 
  private:

@@ -129,8 +129,8 @@ class TwoFaPanel : public View {
         qr_code::show_qr_code_window(
             *uri, "TOTP-Seed für Authenticator-App",
             "Scanne diesen QR-Code mit deiner Authenticator-App (z. B. Google Authenticator, Authy, Aegis).");
-      status_.done(
-          "TOTP eingerichtet! Scanne den QR-Code mit deiner Authenticator-App und klicke auf \"TOTP verifizieren\".");
+      const char* next = enabled_ ? "." : " und klicke auf \"2FA aktivieren\".";
+      status_.done(std::string("TOTP eingerichtet! Scanne den QR-Code mit deiner Authenticator-App") + next);
     });
   }
 
