@@ -146,14 +146,14 @@ Result<KassenanbindungDb> KassenanbindungDb::open(const std::filesystem::path& f
 
 void KassenanbindungDb::seed_verfahren() {
   const auto seed = [&](const char* code, const char* bezeichnung) {
-    std::ignore = attempt([&] {
+    static_cast<void>(attempt([&] {
       // Even an INSERT that is refused would first wait for whoever writes.
       if (query(*connection_, "SELECT 1 FROM tbl_verfahren WHERE code = ?1", code).executeStep()) return;
       execute(*connection_,
               "INSERT INTO tbl_verfahren (code, version, bezeichnung, aktiv, erstellt_am, aktualisiert_am) "
               "VALUES (?1, 0, ?2, 1, ?3, ?3)",
               code, bezeichnung, base::dates::now());
-    });
+    }));
   };
   seed("PFL", "Pflege-Leistungen (§ 105 SGB XI)");
   seed("PFU", "Pflege-Verfahren PFU (§ 105 SGB XI)");

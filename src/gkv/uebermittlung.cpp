@@ -201,7 +201,7 @@ auftragssatz::Auftragssatz auftrag(const Sendung& sendung, const Absender& von, 
 
 // The file's path, as a text to be shown. `ort` stands before it in an error.
 std::string ablegen(const path& ordner, const std::string& name, std::string_view bytes, std::string_view ort = "") {
-  std::ignore = base::files::make_folder(ordner);  // without it, the writing fails and says why
+  static_cast<void>(base::files::make_folder(ordner));  // without it, the writing fails and says why
   const std::string pfad = base::text::valid((ordner / name).string());
   if (const auto geschrieben = base::files::write(ordner / name, bytes); !geschrieben)
     schreiben.werfen(fmt::format("{}{}: {}", ort, pfad, geschrieben.error().text));

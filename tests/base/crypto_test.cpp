@@ -77,6 +77,6 @@ TEST(Crypto, RsaKeysAndSignaturesAreThoseOfOpenssl) {
   support::for_each_damaged(public_der, 500, [&](std::string_view damaged) {
     const auto read = RsaPublicKey::from_pkcs1(damaged);
     EXPECT_TRUE(!read || damaged.size() == public_der.size());
-    if (read) std::ignore = read->encrypt("x", RsaPublicKey::Padding::pkcs1);
+    if (read) static_cast<void>(read->encrypt("x", RsaPublicKey::Padding::pkcs1));
   });
 }

@@ -84,7 +84,7 @@ TEST(Der, NamesTheSignerOfACertificateAndSurvivesDamagedOnes) {
     EXPECT_TRUE(!identity_from_certificate(damaged) || damaged.size() == certificate.size());
     const auto walk = [&](const auto& deeper, const DerElement& element) -> void {
       ASSERT_LE(element.ende(), damaged.size());
-      std::ignore = std::tuple(zeit_aus_der(element), bit_string_inhalt(element));
+      static_cast<void>(std::tuple(zeit_aus_der(element), bit_string_inhalt(element)));
       if (const auto inner = elemente(damaged, element, "Element"))
         for (const DerElement& child : *inner) deeper(deeper, child);
     };
