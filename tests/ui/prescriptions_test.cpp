@@ -124,7 +124,7 @@ TEST_F(PrescriptionsPage, APictureBecomesAPrescription) {
   ASSERT_EQ(support::shell("cd " + folder.path().string() + " && pdftoppm -png -H 400 -singlefile paper.pdf scan").code,
             0);
   // As a phone that is held upright stores it: lying, and with a note about how it is to be turned.
-  const std::string picture = folder.path() / "-scan.jpg";
+  const std::string picture = folder.path() / "-SCAN.JPG";
   Gdk::Pixbuf::create_from_file(folder.path() / "scan.png")
       ->rotate_simple(Gdk::Pixbuf::Rotation::COUNTERCLOCKWISE)
       ->save(picture, "jpeg");

@@ -186,7 +186,8 @@ void choose_file(Gtk::Widget* owner, const FileRequest& request, sigc::slot<void
   for (const FileRequest::Filter& wanted : request.filters) {
     const auto filter = Gtk::FileFilter::create();
     filter->set_name(wanted.name);
-    for (const std::string& pattern : wanted.patterns) filter->add_pattern(pattern);
+    for (const std::string& pattern : wanted.patterns)
+      pattern == "*" ? filter->add_pattern(pattern) : filter->add_suffix(pattern.substr(2));  // cameras write ".JPG"
     for (const std::string& type : wanted.mime_types) filter->add_mime_type(type);
     chooser.add_filter(filter);
   }
