@@ -7,7 +7,7 @@ namespace ui::kit {
 
 Cards::Cards() {
   append_to(sheet_, {above_, below_});
-  scrolled_.set_child(sheet_);
+  scroll(scrolled_, sheet_);
   sheet_.set_valign(Gtk::Align::START);
 }
 
@@ -92,10 +92,10 @@ int Cards::show_card(std::size_t place) {
     cards_.insert(before ? cards_.begin() : cards_.end(), &card);
   }
   const Card& card = *cards_[place - cards_.front()->place];
-  int least_width = 0, natural = 0, baseline = 0;
+  int least_width = 0, natural = 0, least = 0, baseline = 0;
   card.measure(Gtk::Orientation::HORIZONTAL, -1, least_width, natural, baseline, baseline);
   const int width = sheet_.get_width() > 0 ? sheet_.get_width() : natural;
-  card.measure(Gtk::Orientation::VERTICAL, std::max(width, least_width), heights_[place], natural, baseline, baseline);
+  card.measure(Gtk::Orientation::VERTICAL, std::max(width, least_width), least, heights_[place], baseline, baseline);
   heights_[place] = std::max(heights_[place], 1);
   if (usual_height_ == 0) usual_height_ = heights_[place];
   return heights_[place];

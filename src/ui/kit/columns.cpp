@@ -14,7 +14,7 @@ class Cell : public Label {
   void measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,
                      int& natural_baseline) const override {
     const auto context = const_cast<Cell*>(this)->get_pango_context();
-    const int letter = context->get_metrics(context->get_font_description()).get_approximate_digit_width();
+    const int letter = context->get_metrics(context->get_font_description()).get_approximate_char_width();
     const int width = PANGO_PIXELS_CEIL(letter * characters_) + 1;
     if (orientation == Gtk::Orientation::VERTICAL)
       return Gtk::Label::measure_vfunc(orientation, for_size < 0 ? width : for_size, least, natural, least_baseline,

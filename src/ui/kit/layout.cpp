@@ -144,10 +144,16 @@ Gtk::Box& framed(const Text& title, const Items& items) {
 
 Gtk::ScrolledWindow& scrolled(Item content) {
   auto& window = *Gtk::make_managed<Gtk::ScrolledWindow>();
-  window.set_child(*content.widget);
+  scroll(window, *content.widget);
   window.set_overlay_scrolling(false);  // it would lie on the ends of the fields
   window.set_vexpand();
   return window;
+}
+
+void scroll(Gtk::ScrolledWindow& window, Gtk::Widget& content) {
+  window.set_child(content);
+  if (auto* view = dynamic_cast<Gtk::Viewport*>(window.get_child()))
+    view->set_vscroll_policy(Gtk::Scrollable::Policy::NATURAL);
 }
 
 Gtk::Widget& separator() { return *Gtk::make_managed<Gtk::Separator>(); }

@@ -57,6 +57,8 @@ Gtk::Grid& grid(const std::vector<Items>& rows, Gap gap = Gap::normal);
 Gtk::Box& framed(const Text& title, const Items& items);
 // Takes the height that is left, and scrolls where that is not enough.
 Gtk::ScrolledWindow& scrolled(Item content);
+// Puts the content into the window, as high as it likes to be: the least height of a wrapped text is that of one line.
+void scroll(Gtk::ScrolledWindow& window, Gtk::Widget& content);
 Gtk::Widget& separator();
 // In a row, pushes what follows to the end.
 Gtk::Widget& spacer();

@@ -68,10 +68,11 @@ class PatientChooser : public Gtk::Popover, public Handlers {
 Gtk::Button& global_patient_button(const AppState& state) {
   Button& made = button("GlobalPatient", {});
   // A long name leaves room for what stands beside it.
-  static_cast<Gtk::Label*>(made.get_child())->set_ellipsize(Pango::EllipsizeMode::MIDDLE);
+  auto& label = *static_cast<Gtk::Label*>(made.get_child());
+  label.set_ellipsize(Pango::EllipsizeMode::MIDDLE);
   state.show_global_patient(sigc::track_object(
-      [&made](const app_state::ShownPatient& patient) {
-        made.set_label(patient.button);
+      [&made, &label](const app_state::ShownPatient& patient) {
+        label.set_text(patient.button);  // the button's own `set_label` would no longer shorten it
         made.set_tooltip_text(patient.tooltip);
       },
       made));
