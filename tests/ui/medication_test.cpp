@@ -303,6 +303,7 @@ TEST(MedicationCheck, EachWindowAnnouncesWhatIsDueAndTakesItsNoticesAlong) {
     g_object_ref(window->gobj());  // as a screen reader may
     window->close();
     EXPECT_TRUE(Screen::until([&] { return desktop.shown.empty(); }));
+    EXPECT_TRUE(Screen::until(ui::background::idle));  // after the check that was going on
     EXPECT_FALSE(Screen::until([] { return !ui::background::idle(); }, 400ms));
   }
 }
