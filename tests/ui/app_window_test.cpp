@@ -77,6 +77,15 @@ TEST_F(AppWindow, FindsEveryPageByItsNameInTheSidebar) {
   }
 }
 
+TEST_F(AppWindow, TurningThePageClosesTheSidebarsMenu) {
+  start();
+  screen.click("Ansichtsprofil");
+  EXPECT_TRUE(screen.shows("Buchhaltung"));
+  screen.state.navigate("user_admin");  // far down, so the sidebar scrolls
+  screen.settle();
+  EXPECT_FALSE(screen.shows("Buchhaltung"));
+}
+
 TEST_F(AppWindow, OffersAGuestOnlyWhatIsOpenToGuests) {
   setenv("KX_AUTO_LOGIN", "gast", 1);
   start();

@@ -260,6 +260,12 @@ void mark(const Entries& entries, const std::string& in_front) {
   }
 }
 
+// GTK ends the program where the button of an open menu scrolls out of sight.
+void close_menus(Gtk::Box& column) {
+  for (Gtk::Widget* entry = column.get_first_child(); entry; entry = entry->get_next_sibling())
+    if (auto* menu = dynamic_cast<Gtk::Popover*>(entry->get_last_child())) menu->popdown();
+}
+
 // A page is also reached from elsewhere, and its entry may be far down.
 void scroll_to(Gtk::ScrolledWindow& sidebar, Gtk::Widget& entry) {
   double left = 0, top = 0;
@@ -269,12 +275,13 @@ void scroll_to(Gtk::ScrolledWindow& sidebar, Gtk::Widget& entry) {
 }
 
 // Each entry leads to its page, is marked while that is in front, and follows its switch.
-void connect(const Entries& entries, const AppState& state, Gtk::ScrolledWindow& sidebar) {
+void connect(const Entries& entries, const AppState& state, Gtk::Box& column, Gtk::ScrolledWindow& sidebar) {
   for (const pages::Page& page : pages::all()) {
     const std::string menu_key = app_state::menu_key_of(page.key);
     state.when_shown(page.key, sigc::track_object(
-                                   [entries, menu_key, &sidebar] {
+                                   [entries, menu_key, &column, &sidebar] {
                                      mark(entries, menu_key);
+                                     close_menus(column);
                                      if (entries.contains(menu_key)) scroll_to(sidebar, *entries.at(menu_key));
                                    },
                                    sidebar));
@@ -329,7 +336,7 @@ Gtk::Widget& create_sidebar(const AppState& state, sigc::slot<void()> log_out) {
   scrolled->set_hexpand(false);  // although the labels in it fill their buttons
   scrolled->set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
   scrolled->set_child(column);
-  connect(entries, state, *scrolled);
+  connect(entries, state, column, *scrolled);
   return *scrolled;
 }
 
