@@ -179,7 +179,9 @@ TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
   EXPECT_EQ(issue(), "Signatur: KIM-QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
   const support::KimCertificate signer(folder.path() / "kim");
   const std::string expired = folder.path() / "expired.crt";
-  support::shell("openssl x509 -days -1 -in " + signer.certificate + " -signkey " + signer.key + " -out " + expired);
+  // Newer versions refuse an end before the start, so this one ends at once.
+  support::shell("openssl x509 -days 0 -in " + signer.certificate + " -signkey " + signer.key + " -out " + expired +
+                 " && sleep 1");
   setenv("KX_KIM_CERT_PEM", expired.c_str(), 1);
   EXPECT_TRUE(issue().starts_with("Signatur: KIM-QES: QES ABGELAUFEN am ")) << issue();
   setenv("KX_KIM_CERT_PEM", signer.certificate.c_str(), 1);
