@@ -263,6 +263,12 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   screen.state.set_current_patient_id(2);
   screen.click("Speichern");
   EXPECT_EQ(value("SELECT max(id) || patient_id FROM vital_signs"), "32");
+
+  screen.type("Puls", "70");
+  screen.state.set_current_patient_id(1);
+  EXPECT_TRUE(screen.shows("Noch nicht gespeichert: die Werte von Jörg"));
+  screen.choose("Patient:", "Änne Adam (ID 1)");
+  EXPECT_FALSE(screen.shows("Noch nicht gespeichert")) << "the global patient's, by now";
 }
 
 TEST_F(CareRecordPages, GenerateAndExportAReport) {

@@ -71,13 +71,8 @@ class VitalSignsPage : public Page {
 
   // What was typed stays with its patient, whoever was chosen elsewhere meanwhile.
   void refill() override {
-    const bool typed = has_typed_values();
-    if (const auto listed = typed ? patient_.refill() : patient_.refill(state_); !listed)
+    if (const auto listed = has_typed_values() ? patient_.refill() : patient_.refill(state_); !listed)
       return show_no_history(listed.error());
-    const bool elsewhere = typed && patient_.patient() != state_.get_current_patient_id();
-    unsaved_.warn(!elsewhere           ? ""
-                  : patient_.patient() ? "Noch nicht gespeichert: die Werte von " + patient_.shown()
-                                       : "Noch nicht gespeichert: Bitte wählen Sie hier, wessen Werte das sind.");
     show_history();
   }
 
@@ -104,6 +99,10 @@ class VitalSignsPage : public Page {
   }
 
   void show_history() {
+    const bool elsewhere = has_typed_values() && patient_.patient() != state_.get_current_patient_id();
+    unsaved_.warn(!elsewhere           ? ""
+                  : patient_.patient() ? "Noch nicht gespeichert: die Werte von " + patient_.shown()
+                                       : "Noch nicht gespeichert: Bitte wählen Sie hier, wessen Werte das sind.");
     // What was said about one patient must not stand above the readings of another.
     if (std::exchange(shown_, patient_.patient()) != patient_.patient()) status_.clear();
     trend_.set({});
