@@ -148,7 +148,10 @@ TEST_F(TiPage, PassesNothingOnToTheNextPatient) {
   EXPECT_NE(note(), "") << "the same patient";
   name(number, "2");
   EXPECT_EQ(note(), "");
-  expect_told("eMP in ePA hochladen", "Die Zeilen gehörten zu einem anderen Patienten");
+  for (const char* each : {"2", "2", "1"}) {
+    name(number, each);
+    expect_told("eMP in ePA hochladen", "Die Zeilen gehörten zu einem anderen Patienten");
+  }
   type("Patienten-ID", "1");
   type("Diagnose", "Diabetes");
   name("Patienten-ID", "2");

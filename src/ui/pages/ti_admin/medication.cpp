@@ -26,7 +26,7 @@ class MedicationSection : public Tab {
   Items controls() { return {patient_, prescribed_, lines_, record_}; }
 
   void forget() {
-    forgotten_ = !lines_.trimmed().empty();
+    forgotten_ |= !lines_.trimmed().empty();
     lines_.set("");
   }
 
@@ -41,8 +41,9 @@ class MedicationSection : public Tab {
 
   void upload(Upload send, const char* sent) {
     patient_.settle();
-    // The press that left the number emptied the lines, and an empty plan would replace the new patient's.
-    if (std::exchange(forgotten_, false) && lines_.trimmed().empty())
+    // Whoever left the number emptied the lines, and an empty plan would replace the new patient's: at the second
+    // press, too.
+    if (forgotten_ && lines_.trimmed().empty())
       return tell("Die Zeilen gehörten zu einem anderen Patienten und wurden entfernt.");
     const auto entries = parse_entries(lines_.typed());
     if (!entries) return tell(entries.error().text);
@@ -67,7 +68,9 @@ class MedicationSection : public Tab {
   }
 
   void edit(const Result<Entries>& entries) {
-    entries ? lines_.set(write_entries(*entries)) : tell(entries.error().text);
+    if (!entries) return tell(entries.error().text);
+    lines_.set(write_entries(*entries));
+    forgotten_ = false;  // whoever empties these means it
   }
 
   PatientIdField patient_{"Patienten-ID / Versichertennummer", 32};
