@@ -120,6 +120,20 @@ TEST_F(CareRecordPages, NameNobodyLikeSomebodyElse) {
   EXPECT_TRUE(screen.shows("Patient ID: Diese ID gibt es nicht."));
 }
 
+TEST_F(CareRecordPages, TurnADeletedPatientIntoNobodyElse) {
+  screen.open("docs");
+  database.exec("DELETE FROM patients WHERE id = 2");  // in another window
+  screen.click("Neuer Eintrag");
+  screen.type("Datum (TT.MM.JJJJ)", "5.3.2024");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Bitte wählen Sie zuerst einen Patienten aus."));
+  screen.click("Abbrechen");
+  for (const char* page : {"wound", "vital_signs", "docs"}) {
+    screen.open(page);
+    EXPECT_FALSE(screen.shows("Adam")) << page;
+  }
+}
+
 TEST_F(CareRecordPages, PlanReviewAndReportTheCare) {
   screen.open("patient_detail");
   screen.click("Pflegeplan (Ziele)");

@@ -19,10 +19,8 @@ namespace {
 class CareServiceForm : public FormWindow {
  public:
   // For the patient who is already in view, unless another one is chosen.
-  CareServiceForm(Gtk::Widget* owner, std::optional<std::int64_t> patient)
-      : FormWindow(owner, "Leistungseintrag hinzufügen") {
-    status_.report(patient_.refill(), {}, {});
-    patient_.select(patient);
+  CareServiceForm(Gtk::Widget* owner, std::int64_t patient) : FormWindow(owner, "Leistungseintrag hinzufügen") {
+    status_.report(patient_.refill(patient), {}, {});
     add({captioned_above("Patient", patient_), date_.refusing("Ungültiges Datum. Bitte TT.MM.JJJJ."), service_type_,
          minutes_.refusing("Ungültige Dauer. Bitte ganze Minuten eingeben, zum Beispiel 30."), description_});
   }
@@ -32,7 +30,7 @@ class CareServiceForm : public FormWindow {
  private:
   Result<> store() override {
     const auto day = take(date_.value());
-    const auto patient = take(patient_.value("Bitte legen Sie zuerst einen Patienten an."));
+    const auto patient = take(patient_.value());
     const int minutes = take(minutes_.optional_value()).value_or(0);
     if (take(with_store(&CareServiceDb::is_unknown, service_type_.typed())))
       confirm({service_type_.trimmed().empty()
@@ -76,8 +74,9 @@ class DocumentationPage : public Page {
     const auto listed = patient_.refill(state_);
     replace_in(references_, sis_references(patient_.patient().value_or(0)));
     if (!listed) return services_.show_failure(listed.error().text);
-    services_.fill(with_store(&CareServiceDb::get_by_patient, patient_.patient().value_or(0)),
-                   "Noch keine Leistungen dokumentiert.");
+    const auto patient = patient_.value();
+    if (!patient) return services_.show_notice(patient.error().text);
+    services_.fill(with_store(&CareServiceDb::get_by_patient, *patient), "Noch keine Leistungen dokumentiert.");
     services_.turn_to_last();  // the newest, and what was just recorded
   }
 
@@ -97,7 +96,7 @@ class DocumentationPage : public Page {
   }
 
   void record() {
-    auto& form = windows::open<CareServiceForm>(this, patient_.patient());
+    auto& form = windows::open<CareServiceForm>(this, patient_.patient().value_or(0));
     form.signal_stored().connect(on(&DocumentationPage::show_patient_of, &form));
   }
 

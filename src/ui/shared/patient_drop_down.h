@@ -28,8 +28,10 @@ class PatientDropDown : public kit::Choice<std::optional<std::int64_t>> {
   explicit PatientDropDown(Options options = {}) : options_(std::move(options)) {}
 
   // Reads the patients again and keeps the selection. Where they cannot be read, it says so in place of their names.
-  base::Result<> refill();
-  // The same, and the selection turns to the global patient, if there is one.
+  base::Result<> refill() { return refill(patient()); }
+  // The same, and the selection turns to that patient, or to the global one, if there is one. Whoever has been deleted
+  // becomes nobody, and not the first in the list.
+  base::Result<> refill(std::optional<std::int64_t> wanted);
   base::Result<> refill(const app_state::AppState& state);
   // Whom somebody chooses here becomes the global patient, and the page is refilled.
   PatientDropDown& steer(const app_state::AppState& state);
