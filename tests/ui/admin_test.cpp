@@ -230,7 +230,7 @@ TEST_F(AdminPages, AProposalIsApprovedThenAppliedAndTheFiguresShowIt) {
   open("analytics");
   EXPECT_TRUE(Screen::shows("Keine letzten Aktivitäten."));
   open("approvals");
-  EXPECT_TRUE(Screen::shows("[offen] — Kamm & <Bürste>"));
+  EXPECT_TRUE(Screen::shows("[offen] — Kamm & <Bürste>\nPatient: Eva Adler & Söhne (#1)\n"));
   Screen::click("✓ Freigeben");
   EXPECT_TRUE(Screen::shows("0 Anträge · 0 offen insgesamt"));
   Screen::all<Gtk::DropDown>().at(0)->set_selected(5);

@@ -4,6 +4,8 @@
 
 #include "base/json.h"
 #include "base/text.h"
+#include "db/patient_db.h"
+#include "db/with_store.h"
 
 namespace business::approval_texts {
 namespace {
@@ -24,6 +26,18 @@ std::string kind_label(const ApprovalItem& item) {
 std::string origin_text(const ApprovalItem& item) {
   if (!item.agent) return item.origin;
   return "agent=" + *item.agent + (item.session_id ? " session=" + *item.session_id : "");
+}
+
+std::string patient_text(const ApprovalItem& item) {
+  const auto payload = base::json::parse(item.payload_json).value_or(nullptr);
+  const auto id = base::json::read<std::int64_t>(base::json::member(payload, "patient_id"));
+  if (!id) return "";
+  const auto patient = db::with_store(&db::patient_db::PatientDb::get_by_id, *id);
+  return fmt::format("Patient: {} (#{})",
+                     !patient    ? "nicht lesbar"
+                     : !*patient ? "nicht gespeichert"
+                                 : models::person::full_name(**patient),
+                     *id);
 }
 
 std::optional<std::size_t> problems(const ApprovalItem& item) {

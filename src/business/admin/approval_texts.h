@@ -12,6 +12,8 @@ using db::approval_queue_db::ApprovalItem;
 
 std::string kind_label(const ApprovalItem& item);
 std::string origin_text(const ApprovalItem& item);
+// Whose record it would change, since the summary is only what the proposer says. Empty where it is nobody's.
+std::string patient_text(const ApprovalItem& item);
 // How many remarks the proposer's own check made; nothing where it made none.
 std::optional<std::size_t> problems(const ApprovalItem& item);
 std::string details(const ApprovalItem& item);

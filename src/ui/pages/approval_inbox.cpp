@@ -63,8 +63,10 @@ class ApprovalsPage : public Page {
     } else if (item.status == "failed" && item.applied_result) {
       beside.push_back(text(colored("#c62828", *item.applied_result)).one_line());
     }
+    const std::string patient = texts::patient_text(item);
     return row({wide(text(rich("<b>#{} · {}</b> {} — {}\n{}", item.id, texts::kind_label(item), badge(item.status),
-                               item.summary, small(texts::origin_text(item) + "\n" + item.created_at)))),
+                               item.summary + (patient.empty() ? "" : "\n" + patient),
+                               small(texts::origin_text(item) + "\n" + item.created_at)))),
                 at_top(row(beside))});
   }
 
