@@ -23,6 +23,7 @@ Gtk::Box& columns(const char* css_class, const std::array<std::string, 4>& texts
   for (std::size_t each = 0; each < texts.size(); ++each) {
     Label& cell = text(texts[each]).one_line(widths[each]);
     cell.set_width_chars(widths[each]);
+    if (each == 3) cell.set_ellipsize(Pango::EllipsizeMode::MIDDLE);  // the end may tell two of one name apart
     if (texts[each].size() > static_cast<std::size_t>(widths[each])) with_tooltip(cell, texts[each]);
     line.append(styled(cell, css_class));
   }
