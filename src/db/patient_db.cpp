@@ -7,6 +7,7 @@
 #include "db/billed.h"
 #include "db/name_search.h"
 #include "db/rows.h"
+#include "db/with_store.h"
 #include "models/sync_token.h"
 
 namespace db::patient_db {
@@ -273,6 +274,10 @@ Result<> PatientDb::set_sync_token(std::int64_t id, const std::string& token) {
   return attempt([&] {
     execute(*connection_, "UPDATE patients SET sync_token = ?1, updated_at = datetime('now') WHERE id = ?2", token, id);
   });
+}
+
+std::string told_apart(const std::string& name, std::int64_t id) {
+  return with_store(&PatientDb::namesakes).value_or(models::person::Namesakes()).told_apart(name, id);
 }
 
 Result<> delete_with_records(SQLite::Database& connection, std::int64_t id) {

@@ -73,6 +73,9 @@ class PatientDb {
   Connection connection_;
 };
 
+// The name, with the number behind it where another patient has the same one.
+std::string told_apart(const std::string& name, std::int64_t id);
+
 // Deletes the patient with visits, services, invoices and care documentation: all of it, or nothing where another
 // record still needs the patient. Somebody who is already gone is no error.
 Result<> delete_with_records(SQLite::Database& connection, std::int64_t id);

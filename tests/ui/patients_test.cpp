@@ -256,6 +256,11 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   EXPECT_TRUE(screen.shows("0 Rechnung(en), 1 nicht abgerechnete Leistung(en), 0 Medikamentengabe(n)"));
   screen.click("Cancel");
   EXPECT_EQ(count(), "2");
+  database.exec("UPDATE patients SET last_name = 'KLEIN' WHERE id = 2");
+  choose_in_row("Klein, Eva", "Löschen");
+  EXPECT_TRUE(screen.shows("Patient Klein, Eva (#1) wirklich löschen?")) << "not the other one";
+  screen.click("Cancel");
+  database.exec("UPDATE patients SET last_name = 'Groß' WHERE id = 2");
   choose_in_row("Klein, Eva", "Löschen");
   EXPECT_TRUE(screen.shows("Diese Aktion kann nicht rückgängig gemacht werden."));
   database.exec("INSERT INTO vital_signs (patient_id, measured_at, created_at) VALUES (1, '', '')");  // meanwhile

@@ -132,7 +132,7 @@ class OverviewTab : public RecordTab {
   void show_token(std::int64_t patient, const std::string& name) {
     const auto token = with_store(&db::patient_db::PatientDb::sync_token_of, patient);
     if (!token) return show_message(this, "DB-Fehler beim Speichern des Sync-Tokens: " + token.error().text);
-    qr_code::show_patient_token_qr(*token, name);
+    qr_code::show_patient_token_qr(*token, db::patient_db::told_apart(name, patient));
     refill();
   }
 

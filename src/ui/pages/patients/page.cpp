@@ -73,12 +73,17 @@ class PatientsPage : public Page {
     return std::nullopt;
   }
 
+  // For a sheet that somebody takes home, and for what cannot be undone.
+  static std::string name_of(const PatientSummary& patient) {
+    return db::patient_db::told_apart(listed_name(patient), patient.id);
+  }
+
   void show_token(const PatientSummary& patient) {
-    if (const auto token = stored_token_of(patient)) qr_code::show_patient_token_qr(*token, listed_name(patient));
+    if (const auto token = stored_token_of(patient)) qr_code::show_patient_token_qr(*token, name_of(patient));
   }
 
   void print_token(const PatientSummary& patient) {
-    if (const auto token = stored_token_of(patient)) qr_code::print_qr_token(*token, "Patient", listed_name(patient));
+    if (const auto token = stored_token_of(patient)) qr_code::print_qr_token(*token, "Patient", name_of(patient));
   }
 
   void open_dialog(const std::optional<Patient>& patient) {
@@ -124,7 +129,7 @@ class PatientsPage : public Page {
   void ask_to_remove(const PatientSummary& patient) {
     const auto told = what_goes_with(patient);
     if (!told) return show_not_deleted(this, told.error());
-    ask(this, {fmt::format("Patient {} wirklich löschen?", listed_name(patient)), *told},
+    ask(this, {fmt::format("Patient {} wirklich löschen?", name_of(patient)), *told},
         on(&PatientsPage::remove, patient, *told));
   }
 
