@@ -68,16 +68,17 @@ TEST(PrescriptionSummary, StaysInTheDataFolderAndPrintsAllItsNotes) {
                                                   .quantity_approved = 10,
                                                   .quantity_used = 3};
   for (int line = 1; line <= 40; ++line) prescription.notes += "Zeile " + std::to_string(line) + "\n";
-  for (int word = 1; word <= 30; ++word) prescription.diagnosis_text += "Diagnose" + std::to_string(word) + " ";
+  for (int word = 1; word <= 90; ++word) prescription.diagnosis_text += "Diagnose" + std::to_string(word) + " ";
 
   const std::string name = take(business::prescriptions::export_muster16(prescription));
   EXPECT_EQ(name, "Muster16_.._12_25_Ayşe_Yıldız.pdf");
   const std::string text = support::pdf_text(folder.path() / name);
   for (const char* printed :
        {"Ayşe Yıldız", "Gültig bis: 30.06.2025", "Menge genehmigt: 10 | Bereits verbraucht: 3", "Status: Aktiv",
-        "Zeile 1\n", "Zeile 40\n", "Pflege Nord", "Diagnose30\n", "\fVerordnung ../12/25 - Ayşe Yıldız - Seite 2\n"})
+        "Zeile 1\n", "Zeile 40\n", "Pflege Nord", "Diagnose90\n", "\fVerordnung ../12/25 - Ayşe Yıldız - Seite 2\n"})
     EXPECT_NE(text.find(printed), text.npos) << printed << " in " << text;
-  EXPECT_GT(text.find("Diagnose30"), text.find('\n', text.find("Diagnose1 "))) << "on a second line, which can be read";
+  EXPECT_GE(std::count(text.begin() + text.find("Diagnose1 "), text.begin() + text.find("Diagnose90"), '\n'), 7)
+      << "in letters that can be read";
 
   // Two without a number, of one patient who has a namesake.
   take(db::with_store(&db::patient_db::PatientDb::insert, support::patient("Yıldız", "Ayşe")));

@@ -1,5 +1,7 @@
 #include "business/care/prescriptions.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 #include <sqlite3.h>
 
@@ -24,20 +26,24 @@ using models::prescription::Prescription;
 
 namespace {
 
-// In one line as long as that can be read, and else in as many as fit above the rule.
-void diagnosis(base::pdf::Document& document, double left, double right, double y, const std::string& words) {
-  if (document.wrap(mono(6), right - left, words).size() == 1)
-    return document.text_within(mono(9), left, right, y, words);
-  constexpr double room = 6.5, height_of_a_point = 0.42;
+// In one line as long as that can be read, and else in several. How much lower the rest of the page must go for them.
+double diagnosis(base::pdf::Document& document, double left, double right, double y, const std::string& words) {
+  constexpr double readable = 6;
+  if (document.wrap(mono(readable), right - left, words).size() == 1) {
+    document.text_within(mono(9), left, right, y, words);
+    return 0;
+  }
+  constexpr double room = 6.5, room_on_the_page = 100, height_of_a_point = 0.42;
   for (double points = 9;; points -= 0.5) {
     const auto lines = document.wrap(mono(points), right - left, words);
     const double height = points * height_of_a_point;
-    if (height * static_cast<double>(lines.size() - 1) > room && points > 1) continue;
+    const double lower = height * static_cast<double>(lines.size() - 1) - room;
+    if (lower > (points > readable ? 0 : room_on_the_page) && points > 1) continue;
     for (const std::string& line : lines) {
       document.text(mono(points), left, y, line);
       y -= height;
     }
-    return;
+    return std::max(lower, 0.0);
   }
 }
 
@@ -73,10 +79,11 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   const auto sender = company::read();
   if (!sender) return base::fail(sender.error().text);
   base::pdf::Document document("Muster-16 - " + prescription.prescription_number);
+  double lower = 0;
   const auto text = [&](base::pdf::Font font, double y, const std::string& line) {
-    document.text_within(font, left, right, y, line);
+    document.text_within(font, left, right, y - lower, line);
   };
-  const auto rule = [&](double y) { document.rule(left, right, y); };
+  const auto rule = [&](double y) { document.rule(left, right, y - lower); };
   const auto footer = [&] {
     rule(20);
     text(sans(7), 16, sender->sender_line());
@@ -91,8 +98,8 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   rule(242);
   text(bold(11), 236, "Patient");
   text(sans(10), 231, patient_name);
-  diagnosis(document, left, right, 226,
-            fmt::format("ICD-10: {} - {}", prescription.diagnosis_key, prescription.diagnosis_text));
+  lower = diagnosis(document, left, right, 226,
+                    fmt::format("ICD-10: {} - {}", prescription.diagnosis_key, prescription.diagnosis_text));
   rule(218);
   text(bold(11), 212, "Verordnung");
   text(sans(10), 207, "Art: " + prescription.prescription_type);
@@ -106,6 +113,7 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
   text(sans(10), y, prescription.doctor_name);
   if (!prescription.doctor_address.empty()) text(sans(10), y -= 5, prescription.doctor_address);
   text(mono(9), y -= 5, "Arzt-IK: " + prescription.doctor_ik);
+  y -= std::exchange(lower, 0);
 
   if (!prescription.notes.empty()) {
     rule(y - 8);
