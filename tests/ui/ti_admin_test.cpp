@@ -139,6 +139,11 @@ TEST_F(TiPage, PassesNothingOnToTheNextPatient) {
   fill("Eva");
   name("Patienten-ID", "1");
   EXPECT_EQ(filled(), "Eva, Waschen, false") << "typed for the next patient, but for the tick";
+  name("Patienten-ID", "9");
+  click("Nachweise anzeigen");
+  EXPECT_TRUE(shows("Keine Nachweise für diesen Patienten."));
+  name("Patienten-ID", "1");
+  EXPECT_FALSE(shows("Keine Nachweise für diesen Patienten."));
 
   click("Medikation & PIO");
   constexpr char number[] = "Patienten-ID / Versichertennummer";

@@ -32,6 +32,9 @@ class ElnwTab : public Tab {
          captioned_above("Leistungen:", services_), row({wide(name_), captioned("Verfahren:", method_)}),
          captioned_above("Wortlaut der Einwilligung:", consent_), confirmed_,
          row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});
+    const auto keyboard = Gtk::EventControllerFocus::create();
+    keyboard->signal_leave().connect(on(&ElnwTab::forget_list));
+    patient_.add_controller(keyboard);
   }
 
   void begin() override {
@@ -46,6 +49,11 @@ class ElnwTab : public Tab {
     if (emptied) return;
     name_.set("");
     services_.set("");
+  }
+
+  // There are proofs of patients who have been deleted since.
+  void forget_list() {
+    if (listed_ && patient_.id() && patient_.id() != listed_) proofs_.show_notice("");
   }
 
   void send() {
@@ -96,8 +104,9 @@ class ElnwTab : public Tab {
 
   void list() {
     patient_.settle();
-    if (const auto patient = patient_.id())
-      proofs_.fill(with_store(&ElnwDb::list_by_patient, *patient), "Keine Nachweise für diesen Patienten.");
+    if (!patient_.id()) return;
+    listed_ = patient_.id();
+    proofs_.fill(with_store(&ElnwDb::list_by_patient, *listed_), "Keine Nachweise für diesen Patienten.");
   }
 
   PatientIdField patient_{"Patienten-ID", 12};
@@ -108,6 +117,7 @@ class ElnwTab : public Tab {
   Check confirmed_{"SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)"};
   Button send_{"eLNW signieren & per KIM senden", on(&ElnwTab::send)},
       take_over_{"Handy-/App-SES übernehmen", on(&ElnwTab::take_over)};
+  std::optional<std::int64_t> listed_;
   CardList<Elnw> proofs_{line_of};
 };
 
