@@ -134,16 +134,16 @@ TEST_F(Planning, AMemberWhoHasTwoVisitsAtOnceIsMarked) {
 }
 
 TEST_F(Planning, LastNightsVisitsStandAboveTodayWhileTheyLast) {
-  plan(1, 1, "2025-03-03", "20:00", "21:00");
+  plan(1, 1, "2025-03-03", "20:00", "22:30");
   plan(1, 1, "2025-03-03", "22:00", "06:00");
   plan(1, 1, "2025-03-04", "08:00", "09:00");
   const auto shown_at = [](const char* moment) {
     Texts starts;
     for (const std::string& line : lines(take(Listing::load({.now = base::dates::parse_datetime(moment)}))))
-      if (line.size() == 5) starts.push_back(line);
+      if (line.size() < 10) starts.push_back(line);
     return starts;
   };
-  EXPECT_EQ(shown_at("2025-03-04 00:00:05"), (Texts{"22:00", "08:00"}));
+  EXPECT_EQ(shown_at("2025-03-04 00:00:05"), (Texts{"22:00!", "08:00"})) << "it began during another";
   EXPECT_EQ(shown_at("2025-03-04 06:00:00"), (Texts{"08:00"}));
 }
 

@@ -1,6 +1,7 @@
 #include "business/planning/deployment_list.h"
 
 #include <algorithm>
+#include <set>
 
 #include <fmt/format.h>
 
@@ -20,26 +21,27 @@ using models::person::Namesakes;
 namespace {
 
 // Nobody can be in two places. The visits come by their start.
-void mark_conflicts(std::vector<Line>& lines) {
+std::set<std::int64_t> conflicting(const std::vector<DeploymentRow>& visits) {
   struct Latest {
-    Line* line;
+    std::int64_t id;
     std::chrono::minutes start, last_end;
   };
   std::map<std::int64_t, Latest> of_member;
-  for (Line& line : lines) {
-    const auto start = base::dates::parse_time(line.visit.start_time),
-               end = base::dates::parse_time(line.visit.end_time);
-    if (!start || !end || !line.visit.staff_id || line.visit.status == models::deployment::cancelled) continue;
+  std::set<std::int64_t> ids;
+  for (const DeploymentRow& visit : visits) {
+    const auto start = base::dates::parse_time(visit.start_time), end = base::dates::parse_time(visit.end_time);
+    if (!start || !end || !visit.staff_id || visit.status == models::deployment::cancelled) continue;
     const auto begins = start->since_midnight;
     const auto ends = end->since_midnight + std::chrono::hours(*end < *start ? 24 : 0);
-    const auto [found, first] = of_member.try_emplace(*line.visit.staff_id, Latest{&line, begins, ends});
+    const auto [found, first] = of_member.try_emplace(*visit.staff_id, Latest{visit.id, begins, ends});
     if (first) continue;
     Latest& before = found->second;
     const bool together = begins == before.start;
-    line.conflict = together || begins < before.last_end;
-    if (together) before.line->conflict = true;
-    before = {&line, begins, std::max(before.last_end, ends)};
+    if (together) ids.insert(before.id);
+    if (together || begins < before.last_end) ids.insert(visit.id);
+    before = {visit.id, begins, std::max(before.last_end, ends)};
   }
+  return ids;
 }
 
 }  // namespace
@@ -84,14 +86,21 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
     lines.resize(length);
     return lines;
   }
+  // Of last night only the visits that still last are shown, but they may have begun during another.
+  const auto whole_day =
+      filter_.now ? db::with_store(&DeploymentDb::rows_of, date, db::deployment_db::Filter()).value_or(*visits)
+                  : *visits;
+  const auto conflicts = conflicting(whole_day);
   std::int64_t travel = 0, breaks = 0;
   for (const DeploymentRow& visit : *visits) {
-    lines.push_back(
-        {.kind = Line::Kind::visit, .visit = visit, .patient = patient_of(visit), .member = member_of(visit)});
+    lines.push_back({.kind = Line::Kind::visit,
+                     .visit = visit,
+                     .patient = patient_of(visit),
+                     .member = member_of(visit),
+                     .conflict = conflicts.contains(visit.id)});
     travel += visit.travel_time_minutes;
     breaks += visit.break_time_minutes;
   }
-  mark_conflicts(lines);
   lines.push_back(
       {.text = fmt::format("Tagesgesamt: {} Einsätze | Wege {} Min | Pause {} Min", visits->size(), travel, breaks)});
   return lines;
