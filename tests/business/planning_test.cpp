@@ -103,11 +103,13 @@ TEST_F(Planning, TheListGroupsByDay) {
   const Listing all = take(Listing::load({}));
   EXPECT_EQ(lines(all),
             (Texts{"2025-03-04", "08:00", "08:30", "10:00", "Tagesgesamt: 3 Einsätze | Wege 30 Min | Pause 15 Min",
-                   "2025-03-06", "07:00", "Tagesgesamt: 1 Einsätze | Wege 10 Min | Pause 5 Min"}));
+                   "2025-03-06", "07:00", "Tagesgesamt: 1 Einsätze | Wege 10 Min | Pause 5 Min",
+                   base::dates::format(base::dates::today()), "Tagesgesamt: 0 Einsätze | Wege 0 Min | Pause 0 Min"}))
+      << "or another day would stand in today's place";
   EXPECT_EQ(lines(take(Listing::load({2, base::dates::parse_datetime("2025-03-04 12:00:00")}))),
             (Texts{"2025-03-04", "08:30", "Tagesgesamt: 1 Einsätze | Wege 10 Min | Pause 5 Min"}));
   EXPECT_EQ((std::array{all.place_of("2025-03-04"), all.place_of("2025-03-05"), all.place_of("2026-01-01")}),
-            (std::array<std::size_t, 3>{0, 5, 5}));
+            (std::array<std::size_t, 3>{0, 5, 8}));
 
   // Somebody else plans a visit between the counting of a day and its reading.
   plan(1, 1, "2025-03-06", "06:00", "06:30");
@@ -128,7 +130,7 @@ TEST_F(Planning, AMemberWhoHasTwoVisitsAtOnceIsMarked) {
   plan(1, 1, "2025-03-04", "23:00", "23:30");
   plan(1, 1, "2025-03-04", "abends", "später");
   Texts marked = lines(take(Listing::load({})));
-  marked.pop_back();
+  marked.resize(13);
   EXPECT_EQ(marked, (Texts{"2025-03-04", "08:00", "08:30", "09:00!", "11:00!", "12:00", "14:00", "14:30", "15:00!",
                            "15:00!", "22:00", "23:00!", "abends"}));
 }

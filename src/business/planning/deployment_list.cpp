@@ -56,7 +56,11 @@ base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, con
         db::with_store(&db::staff_db::StaffDb::get_rows).value_or(std::vector<models::staff::StaffRow>());
     listing.staff_ = Namesakes(listing.members_);
     listing.patients_ = db::with_store(&PatientDb::namesakes).value_or(Namesakes());
-    for (const DayCount& day : listing.overview_.days)
+    auto& days = listing.overview_.days;
+    const std::string today = base::dates::format(base::dates::day_of(filter.now.value_or(base::dates::now())));
+    const auto place = std::ranges::lower_bound(days, today, {}, &DayCount::day);
+    if (!days.empty() && (place == days.end() || place->day != today)) days.insert(place, {today, 0});
+    for (const DayCount& day : days)
       listing.starts_.push_back(listing.size() + static_cast<std::size_t>(day.count) + 2);
     const std::size_t first = listing.place_of(first_day);
     if (first > 0) listing.at(first - 1);  // the line above the screen is made as well

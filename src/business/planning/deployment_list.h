@@ -23,7 +23,8 @@ struct Line {
 };
 
 // It knows how long every day is, but reads a day only when one of its lines is asked for. So it opens as quickly with
-// years of visits as with a week's.
+// years of visits as with a week's. Today is listed even when nobody is visited, or another day would stand in its
+// place.
 class Listing {
  public:
   Listing() = default;
