@@ -221,11 +221,12 @@ TEST_F(PlanningPages, TodayStandsAtTheTopHoweverLittleIsPlanned) {
   for (int each = 0; each < 60; ++each) plan(1, 1, "2020-03-04", "08:00", "09:00");
   plan(2, 2, today, "10:00", "11:00");
   open("deployment");
-  const auto is_at_top = [this] {
+  std::string day = today;
+  const auto is_at_top = [&day] {
     Gtk::Widget& list = *all<Gtk::ScrolledWindow>().back();
     double left = 0, top = -1;
     for (Gtk::Label* label : all<Gtk::Label>())
-      if (label->get_text().raw().find(today) != std::string::npos && label->is_ancestor(list))
+      if (label->get_text().raw().find(day) != std::string::npos && label->is_ancestor(list))
         label->translate_coordinates(list, 0, 0, left, top);
     return top >= 0 && top < 30;
   };
@@ -240,6 +241,19 @@ TEST_F(PlanningPages, TodayStandsAtTheTopHoweverLittleIsPlanned) {
   EXPECT_TRUE(until(is_at_top));
   support::Hand().wheel(*all<Gtk::ScrolledWindow>().back(), -1);
   EXPECT_FALSE(is_at_top());
+
+  day = base::dates::format(base::dates::days_after(base::dates::today(), -1));
+  plan(1, 1, day, "23:59", "23:58");  // and still lasts
+  choose("Ansicht:", "Heute");
+  finish_work();
+  EXPECT_TRUE(until(is_at_top));
+  click("Neuer Einsatz");
+  type("Patienten-ID:", "1");
+  type("Mitarbeiter-ID:", "1");
+  type("Datum (YYYY-MM-DD):", today);
+  click("Speichern");
+  finish_work();
+  EXPECT_TRUE(until(is_at_top)) << "last night's visit stays in sight";
 }
 
 TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {

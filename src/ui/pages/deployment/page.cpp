@@ -110,7 +110,8 @@ class DeploymentPage : public Page {
     db::deployment_db::Filter wanted;
     if (only_today_.chosen() == true) wanted.now = base::dates::now();
     if (const std::int64_t member = member_.chosen().value_or(0); member > 0) wanted.staff_id = member;
-    if (day) awaited_day_ = base::dates::format(*day);
+    // Today's list begins with last night's visits that still last.
+    if (day) awaited_day_ = only_today_.chosen() == true ? "" : base::dates::format(*day);
     reading_.run(
         *this, [wanted, first = awaited_day_.value_or(day_in_sight_)] { return Listing::load(wanted, first); },
         on(&DeploymentPage::show_listing));
@@ -134,10 +135,9 @@ class DeploymentPage : public Page {
     day ? lines_.open(listing_.size(), top) : lines_.fill(listing_.size(), top);
   }
 
-  // Years of visits may lie before today, or only those of last night that still last.
   void filter() {
     status_.clear();
-    refresh_deployment_list(base::dates::days_after(base::dates::today(), only_today_.chosen() == true ? -1 : 0));
+    refresh_deployment_list(base::dates::today());
   }
 
   Item card(std::size_t place) {
