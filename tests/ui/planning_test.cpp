@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "business/planning/roster.h"
 
 #include "support/hand.h"
 #include "support/http_server.h"
@@ -333,6 +334,10 @@ TEST_F(PlanningPages, AShiftIsAssignedInTheWeekThatIsShown) {
   click("OK");
   click("Nächste Woche ▶");
   EXPECT_TRUE(shows("Kein Schichtplan vorhanden"));
+  database.exec("ALTER TABLE shifts RENAME COLUMN notes TO damaged");
+  click("Nächste Woche ▶");
+  const auto next_week = business::roster::monday_of(base::dates::days_after(base::dates::today(), 7));
+  EXPECT_TRUE(shows("konnte nicht geladen werden") && shows(business::roster::heading({.monday = next_week})));
 }
 
 TEST_F(PlanningPages, TasksAreEnteredAndRemindersMade) {

@@ -74,13 +74,14 @@ class DienstplanPage : public Page {
   void refill() override {
     const auto this_week = monday_of(base::dates::today());
     if (monday_ == std::exchange(this_week_, this_week)) monday_ = this_week;
+    // Shifts are assigned in this week, also where it could not be read.
+    heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading({.monday = monday_})));
     const auto week = load();
     grid_area_.set_visible(week && !week->entries.empty());
     picture_.set_visible(grid_area_.get_visible());
     empty_.set_visible(week && week->entries.empty());
     if (!week) return;
     entries_ = week->entries;
-    heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading(*week)));
     replace_in(grid_, {week_grid(*week)});
     Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
     const models::person::Namesakes namesakes(week->staff);
