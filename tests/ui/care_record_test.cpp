@@ -175,9 +175,10 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
     EXPECT_TRUE(screen.shows("Länge: Bitte geben Sie ein Maß ein")) << wrong;
   }
   screen.type("Länge (cm)", "2.4");
-  ASSERT_TRUE(base::files::write(screen.folder.path() / "IMG_0001.JPG", "Bild"));
+  // The beginning of a phone's picture, whose copying was interrupted.
+  ASSERT_TRUE(base::files::write(screen.folder.path() / "IMG_0001.HEIC", {"\0\0\0\030ftypheic\0\0\0\0mif1heic", 24}));
   screen.click("Foto auswählen...");
-  screen.choose_file(screen.folder.path() / "IMG_0001.JPG");
+  screen.choose_file(screen.folder.path() / "IMG_0001.HEIC");
   save_at_second_try("wound_records");
   EXPECT_TRUE(screen.shows("Größe: 2.5x2.4cm | Tiefe: 1.0cm | Fläche: 6.0 cm²  |  Volumen (geschätzt): 3.1 cm³"));
   EXPECT_TRUE(value("SELECT photo_path FROM wound_records").starts_with("wound_photos/"));

@@ -17,7 +17,10 @@ const std::string no_photo =
 
 Picture read_upright(const std::string& file, int size) {
   if (!std::filesystem::is_regular_file(file)) return base::fail("Datei nicht gefunden");
-  return Gdk::Pixbuf::create_from_file(file, size, size)->apply_embedded_orientation();
+  // For half a picture of a phone, GTK returns nothing and reports no error.
+  const auto picture = Gdk::Pixbuf::create_from_file(file, size, size);
+  if (!picture) return base::fail("Datei beschädigt");
+  return picture->apply_embedded_orientation();
 }
 
 }  // namespace
@@ -52,6 +55,7 @@ base::Result<std::optional<std::filesystem::path>> upright_copy(const std::files
   } catch (const Glib::Error&) {
     return std::nullopt;  // the other program may know more kinds of files, and says what is wrong with this one
   }
+  if (!whole) return std::nullopt;
   if (const auto turned = whole->get_option("orientation"); turned.empty() || turned == "1") return std::nullopt;
   std::string copy;
   try {
