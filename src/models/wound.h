@@ -40,6 +40,8 @@ struct WoundRecord {
 
   bool operator==(const WoundRecord&) const = default;
 
+  bool is_measured() const { return width_cm != 0 || length_cm != 0 || depth_cm != 0; }
+
   // From the three sizes; the volume is that of an ellipsoid. Single precision and this order give the figures that
   // every installation stores.
   void compute_area_and_volume() {

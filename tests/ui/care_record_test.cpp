@@ -200,6 +200,9 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
                   "photo_capture_date, length_cm) FROM wound_records"),
             "2 Lokalisation Behandlung: Röntgen 2026-06-29 14:30:00 2.40");
 
+  database.exec("UPDATE wound_records SET width_cm = 0, length_cm = 0, depth_cm = 0");
+  screen.click("↻");
+  EXPECT_TRUE(screen.shows("Größe: nicht gemessen | "));
   screen.click("Details");
   database.exec("BEGIN IMMEDIATE; DELETE FROM wound_records");
   screen.click("Speichern");

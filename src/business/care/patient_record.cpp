@@ -31,9 +31,9 @@ std::string named(const WoundRecord& wound) {
 
 // A size of 0 would read as if the wound had closed.
 std::string size_of(const WoundRecord& wound, bool whole) {
-  const bool flat = wound.depth_cm == 0, deep_only = wound.width_cm == 0 && wound.length_cm == 0;
-  if (flat && deep_only) return "nicht gemessen";
+  if (!wound.is_measured()) return "nicht gemessen";
   if (whole) return fmt::format("{:.1f}x{:.1f}x{:.1f} cm", wound.width_cm, wound.length_cm, wound.depth_cm);
+  const bool deep_only = wound.width_cm == 0 && wound.length_cm == 0;
   return deep_only ? fmt::format("{:.1f} cm tief", wound.depth_cm)
                    : fmt::format("{:.1f}x{:.1f} cm", wound.width_cm, wound.length_cm);
 }

@@ -156,13 +156,15 @@ class WoundPage : public Page {
  private:
   Item card(const WoundRecord& wound) {
     const std::string recorded = base::dates::format(wound.recorded_at);
-    const std::string measured = fmt::format(
-        "Ort: {} | Größe: {:.1f}x{:.1f}cm | Tiefe: {:.1f}cm | Fläche: {:.1f} cm²  |  Volumen (geschätzt): {:.1f} cm³ | "
-        "{}",
-        wound.wound_location, wound.width_cm, wound.length_cm, wound.depth_cm, wound.area_cm2,
-        wound.estimated_volume_cm3, wound.healing_progress);
+    const std::string size =
+        wound.is_measured()
+            ? fmt::format("{:.1f}x{:.1f}cm | Tiefe: {:.1f}cm | Fläche: {:.1f} cm²  |  Volumen (geschätzt): {:.1f} cm³",
+                          wound.width_cm, wound.length_cm, wound.depth_cm, wound.area_cm2, wound.estimated_volume_cm3)
+            : "nicht gemessen";
+    const std::string described =
+        fmt::format("Ort: {} | Größe: {} | {}", wound.wound_location, size, wound.healing_progress);
     return row({make<Photo>(48, business::wounds::photo_of(wound)),
-                wide(column({text(bold("Datum: " + recorded)), text(measured)}, Gap::tight)),
+                wide(column({text(bold("Datum: " + recorded)), text(described)}, Gap::tight)),
                 button("Details", on(&WoundPage::edit, wound)),
                 button("Löschen", on(&WoundPage::ask_to_remove, wound, recorded))});
   }
