@@ -52,6 +52,15 @@ TEST_F(Wounds, KeepTheirPhotoWhenTheCameraNumbersAnew) {
   EXPECT_EQ(copies(), 3);
 }
 
+TEST_F(Wounds, ShowNoPhotoOfAnotherInstallationsPatient) {
+  ASSERT_TRUE(base::files::write(camera, "Müller"));
+  ASSERT_TRUE(business::wounds::save({.patient_id = patient, .photo_path = camera}, {}));
+  const WoundRecord elsewhere = newest();
+  fs::remove_all(folder / "wound_photos");  // as where the entry arrives
+  ASSERT_TRUE(business::wounds::save({.patient_id = patient, .photo_path = camera}, {}));
+  EXPECT_FALSE(fs::exists(business::wounds::photo_of(elsewhere)));
+}
+
 TEST_F(Wounds, StoreNothingWhereThePhotoCannotBeKept) {
   ASSERT_TRUE(business::wounds::save({.patient_id = patient, .photo_path = "/media/sd/weg.jpg"}, {}));
   EXPECT_EQ(newest().photo_path, "/media/sd/weg.jpg") << "as typed";

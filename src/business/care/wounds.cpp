@@ -1,5 +1,6 @@
 #include "business/care/wounds.h"
 
+#include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
 #include "data_dir.h"
@@ -23,10 +24,12 @@ Result<> copy_into(const fs::path& photo, const fs::path& draft) {
   return read ? written : read;
 }
 
-// The path of the copy from the data folder.
+// The path of the copy from the data folder. Other installations get the entry without its photo, and must have none of
+// that name.
 Result<fs::path> keep(const fs::path& photo) {
   const fs::path copies = data_dir::folder() / folder;
-  const std::string ending = files::name_from(base::text::valid(photo.extension().string()));
+  const std::string ending =
+      "_" + base::crypto::random_hex(8) + files::name_from(base::text::valid(photo.extension().string()));
   const auto kept = files::make_folder(copies).and_then([&] {
     return files::write_stamped(
         copies / "", ending, [&](const fs::path& draft) { return copy_into(photo, draft); }, files::Access::secret);
