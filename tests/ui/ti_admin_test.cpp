@@ -191,11 +191,17 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
   choose("Verfahren:", "video");
   type("Wortlaut der Einwilligung:", "Ja,\ngern");
   expect_told("eLNW signieren & per KIM senden", "Signatur: Patientsbestätigung nicht erfasst");
-  click("SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)");
+  constexpr char tick[] = "SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)";
+  auto database = folder.database();
+  click(tick);
+  database.exec("CREATE TRIGGER full BEFORE INSERT ON elnw_nachweise BEGIN SELECT RAISE(ABORT, 'Platte voll'); END");
+  expect_told("eLNW signieren & per KIM senden", "Speichern: Platte voll");
+  database.exec("DROP TRIGGER full");
+  EXPECT_FALSE(all<Gtk::CheckButton>().at(0)->get_active()) << "the insurer has it";
+  click(tick);
   press("eLNW signieren & per KIM senden");
   EXPECT_TRUE(shows(" | 2026-03-01 – 2026-03-31 | signiert | QES-CMS-SHA256 | KIM: KIM-") && shows(" (Simulation)"));
   EXPECT_FALSE(all<Gtk::CheckButton>().at(0)->get_active()) << "a proof needs a confirmation of its own";
-  auto database = folder.database();
   EXPECT_EQ(support::value(database, "SELECT service_summary || patient_confirmation_method FROM elnw_nachweise"),
             "Waschenvideo");
   EXPECT_EQ(support::value(database, "SELECT patient_consent_text FROM elnw_nachweise"), "Ja, gern");

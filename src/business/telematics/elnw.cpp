@@ -157,10 +157,10 @@ Result<std::string> send_via_kim(const KonnektorAdapter& adapter, Elnw& proof, c
 
 Result<ElnwDb> open_store() { return prefixed("eLNW-Datenbank nicht verfügbar: ", ElnwDb::open()); }
 
-Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
-               const std::string& recipient) {
+Result<std::string> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
+                          const std::string& recipient) {
   if (blank(recipient)) return fail("Bitte Empfänger-Telematik-ID angeben.");
-  if (auto complete = check(proof); !complete) return complete;
+  if (const auto complete = check(proof); !complete) return tl::unexpected(complete.error());
   return db::attempt([&] {
     ElnwDb store = take(open_store());
     // Another program, or this one before the clock was set back, may have used the millisecond.
@@ -169,7 +169,8 @@ Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirm
     const std::string sender = ti_abstraction::TiEngine::get_config().value_or(models::ti::TiConfig()).telematik_id;
     if (blank(sender)) throw base::Failure({"Telematik-ID des Pflegedienstes in der TI-Konfiguration fehlt."});
     take(send_via_kim(adapter, proof, sender, recipient), "KIM-Versand: ");
-    take(store.save(proof), "Speichern: ");
+    const auto saved = store.save(proof);
+    return saved ? "" : "Speichern: " + saved.error().text;
   });
 }
 

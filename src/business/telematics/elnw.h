@@ -45,8 +45,9 @@ Result<ElnwDb> open_store();
 
 // The whole way for a new proof of a stored patient, with the configured certificate and Telematik-ID. Only what was
 // sent is stored. An error names its step.
-Result<> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
-               const std::string& recipient);
+// The text is what went wrong once it had been sent, and empty where all went well.
+Result<std::string> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
+                          const std::string& recipient);
 
 // The file into which a phone writes confirmations, and taking them into the stored proofs. Such a proof gets a new
 // hash, and is neither signed nor sent again. The audit log keeps what it said before.

@@ -74,9 +74,11 @@ class ElnwTab : public Tab {
         on(&ElnwTab::sent));
   }
 
-  void sent(const Result<>& outcome) {
+  void sent(const Result<std::string>& outcome) {
     if (!outcome) return tell(outcome.error().text);
     confirmed_.set(false);  // it was the confirmation of this proof
+    if (!outcome->empty())
+      windows::show_message(this, *outcome, "Der Nachweis ist gesendet. Bitte senden Sie ihn nicht noch einmal.");
     list();
   }
 
