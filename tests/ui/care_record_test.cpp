@@ -4,6 +4,7 @@
 #include "db/all_stores.h"
 #include "models/sis.h"
 #include "support/screen.h"
+#include "ui/kit/photo.h"
 
 namespace {
 
@@ -177,8 +178,17 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
   screen.type("Länge (cm)", "2.4");
   // The beginning of a phone's picture, whose copying was interrupted.
   ASSERT_TRUE(base::files::write(screen.folder.path() / "IMG_0001.HEIC", {"\0\0\0\030ftypheic\0\0\0\0mif1heic", 24}));
-  screen.click("Foto auswählen...");
-  screen.choose_file(screen.folder.path() / "IMG_0001.HEIC");
+  const auto choose = [&] {
+    screen.click("Foto auswählen...");
+    screen.choose_file(screen.folder.path() / "IMG_0001.HEIC");
+    screen.finish_work();
+  };
+  const auto& photo = *screen.all<ui::kit::Photo>().front();
+  choose();
+  EXPECT_EQ(photo.get_tooltip_text(), "Foto nicht lesbar: Datei beschädigt");
+  screen.type("Pfad zum Foto", "");
+  EXPECT_FALSE(photo.get_has_tooltip()) << "not in the entry any more";
+  choose();
   save_at_second_try("wound_records");
   EXPECT_TRUE(screen.shows("Größe: 2.5x2.4cm | Tiefe: 1.0cm | Fläche: 6.0 cm²  |  Volumen (geschätzt): 3.1 cm³"));
   EXPECT_TRUE(value("SELECT photo_path FROM wound_records").starts_with("wound_photos/"));

@@ -69,6 +69,7 @@ class WoundForm : public FormWindow {
 
     for_each_text([](auto& field, const std::string& value) { field.set(value); }, wound_);
     captured_.set(wound_.photo_capture_date);
+    photo_path_.signal_changed().connect(on(&WoundForm::show_photo));
     if (!wound_.photo_type.empty()) photo_type_.select_stored(wound_.photo_type, wound_.photo_type);
     set_focus(type_);
     if (wound_.id == 0) return;
@@ -105,6 +106,8 @@ class WoundForm : public FormWindow {
     photo_path_.set(base::text::valid(file.string()));
     photo_.show_file(file);
   }
+  // One that was taken out of the entry must not go on looking as if it belonged there.
+  void show_photo() { photo_.show_file(business::wounds::photo_of({.photo_path = photo_path_.typed()})); }
 
   Result<> store() override {
     WoundRecord wound = wound_;
