@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
@@ -67,6 +68,30 @@ TEST(Window, GoesWithEverythingItRegisteredOnceItIsClosed) {
   screen.settle();
   changed.emit();
   EXPECT_EQ(refilled, 0);
+}
+
+TEST(Dialog, GrowsWithWhatItShowsAndScrollsOnlyWhereTheScreenEnds) {
+  support::Screen screen;
+  support::Hand hand;
+  auto& dialog = windows::open<windows::Dialog>(nullptr, "Lang");
+  dialog.add_buttons({dialog.close_button()});
+  const auto add = [&](int fields) {
+    while (fields-- > 0) dialog.add({make<TextField>()});
+    screen.settle();
+    return dialog.get_height();
+  };
+  const int before = add(1);
+  EXPECT_GE(add(9), before + 9 * 20);
+  const auto content = screen.all<Gtk::ScrolledWindow>().at(0)->get_vadjustment();
+  EXPECT_EQ(content->get_page_size(), content->get_upper());
+
+  add(50);
+  screen.all<TextField>().back()->grab_focus();
+  const double end = content->get_upper() - content->get_page_size() - 20;
+  EXPECT_TRUE(screen.until([&] { return content->get_value() > end; })) << "it scrolls to where the keyboard is";
+  hand.click(*screen.all<TextField>().back());
+  hand.click("Schließen");
+  EXPECT_TRUE(screen.windows().empty());
 }
 
 TEST(Question, WorksOnlyWhenItIsConfirmed) {

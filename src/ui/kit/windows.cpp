@@ -1,6 +1,7 @@
 #include "ui/kit/windows.h"
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 
 #include <sqlite3.h>
@@ -94,6 +95,73 @@ void guard_windows() {
   GListModel* windows = gtk_window_get_toplevels();
   guard_new_windows(windows, 0, 0, g_list_model_get_n_items(windows), nullptr);
   g_signal_connect(windows, "items-changed", G_CALLBACK(guard_new_windows), nullptr);
+}
+
+int least_size(const Gtk::Widget& widget, Gtk::Orientation orientation, int for_size = -1) {
+  int least = 0, natural = 0, baseline = 0;
+  widget.measure(orientation, for_size, least, natural, baseline, baseline);
+  return least;
+}
+
+// What a dialog holds, as wide as that needs. The dialog grows with it as far as the screen goes, and only then does it
+// scroll. In a dialog that has a height of its own it scrolls at once.
+class Content : public Gtk::ScrolledWindow {
+ public:
+  Content(Gtk::Widget& shown, bool grows) : grows_(grows) {
+    grows ? set_child(shown) : scroll(*this, shown);
+    set_policy(Gtk::PolicyType::NEVER, grows ? Gtk::PolicyType::EXTERNAL : Gtk::PolicyType::AUTOMATIC);
+    set_overlay_scrolling(false);
+    set_vexpand();
+  }
+
+  // The window hears of its screen only while it looks for a size. Where that is news, it looks once more.
+  void fit(Gtk::Window& window, Gdk::ToplevelSize& size) {
+    constexpr int title = 50;  // where the desktop draws it, nobody tells how high it is
+    constexpr auto high = Gtk::Orientation::VERTICAL;
+    int width = 0, height = 0, screen_width = 0, screen_height = 0;
+    size.get_bounds(screen_width, screen_height);
+    window.get_default_size(width, height);
+    width = std::max(width, least_size(window, Gtk::Orientation::HORIZONTAL));
+    const int others = least_size(window, high, width) - least_size(*this, high, width);
+    if (const int most = screen_height - title - others; std::exchange(most_, most) == most) return;
+    window.set_default_size(width, std::min(height, screen_height - title));
+    queue_resize();
+    g_signal_emit_by_name(window.get_surface()->gobj(), "compute-size", size.gobj());
+  }
+
+ private:
+  void measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,
+                     int& natural_baseline) const override {
+    if (orientation == Gtk::Orientation::VERTICAL && !grows_)
+      return Gtk::ScrolledWindow::measure_vfunc(orientation, for_size, least, natural, least_baseline,
+                                                natural_baseline);
+    get_child()->measure(orientation, for_size, least, natural, least_baseline, natural_baseline);
+    if (orientation == Gtk::Orientation::VERTICAL) {
+      least = std::min(least, most_);
+      natural = std::min(natural, most_);
+    } else if (!grows_) {
+      least += least_size(*get_vscrollbar(), orientation);
+      natural = std::max(natural, least);
+    }
+  }
+
+  const bool grows_;
+  int most_ = std::numeric_limits<int>::max();
+};
+
+// The scroll bar lies on the dialog's margin, so that nothing moves when it appears.
+Gtk::Widget& with_scroll_bar(Gtk::ScrolledWindow& window) {
+  const auto position = window.get_vadjustment();
+  auto& bar = *Gtk::make_managed<Gtk::Scrollbar>(position, Gtk::Orientation::VERTICAL);
+  bar.set_halign(Gtk::Align::END);
+  position->signal_changed().connect(sigc::track_object(
+      [&bar, position = position.get()] { bar.set_child_visible(position->get_upper() > position->get_page_size()); },
+      bar));
+  auto& both = *Gtk::make_managed<Gtk::Overlay>();
+  both.add_css_class("growing");
+  both.set_child(window);
+  both.add_overlay(bar);
+  return both;
 }
 
 // How a form's `store` ends where it needs an answer first.
@@ -205,9 +273,15 @@ Dialog::Dialog(Gtk::Widget* owner, const std::string& title, Size size) : conten
   set_default_size(size.width, size.height);
   if (Gtk::Window* parent = window_of(owner)) set_transient_for(*parent);
   buttons_.set_halign(Gtk::Align::END);
-  Gtk::Box& all = column({status_, size.height > 0 ? scrolled(content_) : tall(content_), buttons_}, Gap::wide);
+  auto& content = *Gtk::make_managed<Content>(*content_, size.height < 0);
+  Gtk::Box& all = column({status_, size.height < 0 ? with_scroll_bar(content) : content, buttons_}, Gap::wide);
   all.set_margin(static_cast<int>(Gap::wide));
   set_child(all);
+  signal_realize().connect([this, &content] {
+    const auto surface = std::dynamic_pointer_cast<Gdk::Toplevel>(get_surface());
+    surface->signal_compute_size().connect(
+        sigc::track_object([this, &content](Gdk::ToplevelSize& found) { content.fit(*this, found); }, *this));
+  });
 }
 
 Button& Dialog::close_button(const std::string& text) { return button(text, sigc::mem_fun(*this, &Dialog::close)); }
