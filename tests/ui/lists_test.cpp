@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
+#include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -163,4 +164,33 @@ TYPED_TEST(LongList, TellsAFailureFromNone) {
   this->list.fill(fail("<gesperrt>"), "Keine Einträge.");
   EXPECT_TRUE(this->screen.shows("Fehler: <gesperrt>"));
   EXPECT_FALSE(this->screen.shows("Eintr"));
+}
+
+TEST(Columns, StandBelowTheirTitlesAndShareTheWidthOfTheWindow) {
+  support::Screen screen;
+  const std::string name = "Hannelore von der Heide-Oberländer";
+  const Columns columns{{"ZEIT", 5}, {"NAME", 20}, {"NOTIZ", 20}};
+  CardList<int> list([&](int) -> Item {
+    return row({wide(columns.cells({"06:00", name, "Notiz"})), button("Löschen", {})});
+  });
+  Gtk::Window window;
+  window.set_default_size(900, 300);
+  window.set_child(column({columns.titles_of_list(), list}, Gap::none));
+  window.present();
+  const auto label_of = [&](const std::string& text) -> Gtk::Label& {
+    const auto labels = screen.all<Gtk::Label>();
+    return **std::ranges::find(labels, text, [](const Gtk::Label* label) { return label->get_text().raw(); });
+  };
+  const auto left = [&](const std::string& text) {
+    double x = 0, y = 0;
+    label_of(text).translate_coordinates(window, 0, 0, x, y);
+    return x;
+  };
+  for (const std::size_t rows : {2u, 50u}) {  // without and with a scroll bar
+    list.fill(std::vector<int>(rows), "");
+    screen.settle();
+    EXPECT_EQ(left("NAME"), left(name)) << rows;
+    EXPECT_EQ(left("NOTIZ"), left("Notiz")) << rows;
+    EXPECT_EQ(label_of(name).get_layout()->get_line_count(), 1) << rows;
+  }
 }

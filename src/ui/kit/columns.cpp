@@ -6,7 +6,8 @@ namespace {
 // As wide as its column, whatever it says: a label would rather grow than wrap, and push its neighbours aside.
 class Cell : public Label {
  public:
-  Cell(const Text& content, int characters) : Label(content), characters_(characters) {
+  Cell(const Text& content, int characters, std::shared_ptr<sigc::signal<void(int)>> laid_out)
+      : Label(content), characters_(characters), laid_out_(std::move(laid_out)) {
     add_css_class("ispf-data-row");
   }
 
@@ -23,30 +24,51 @@ class Cell : public Label {
     least_baseline = natural_baseline = -1;
   }
 
+  void size_allocate_vfunc(int width, int height, int baseline) override {
+    Gtk::Label::size_allocate_vfunc(width, height, baseline);
+    if (laid_out_) laid_out_->emit(get_parent()->get_width());
+  }
+
   int characters_;
+  std::shared_ptr<sigc::signal<void(int)>> laid_out_;  // with the width of the whole line
 };
 
 }  // namespace
 
-Gtk::Widget& Columns::titles_of_list() const { return styled(column({titles()}), "card-titles"); }
+// Rows leave a part of the width to their buttons and to the list's scroll bar, so the titles do, too.
+Gtk::Widget& Columns::titles_of_list() const {
+  Gtk::Widget& names = titles();
+  Gtk::Box& whole = column({names});
+  const auto follow = [&names, &whole](int row) {
+    const int beside = whole.get_width() - row;
+    if (beside < 0 || beside == names.get_margin_end()) return;
+    const auto leave_free = [&names, beside] { names.set_margin_end(beside); };
+    Glib::signal_idle().connect_once(sigc::track_object(leave_free, names), Glib::PRIORITY_HIGH);
+  };
+  row_laid_out_->connect(sigc::track_object(follow, names, whole));
+  return styled(whole, "card-titles");
+}
 
 Gtk::Widget& Columns::titles() const {
   std::vector<Text> names;
-  for (const auto& [title, width] : columns_) names.push_back(title);
-  Gtk::Box& line = cells(names);
-  for (Gtk::Widget* cell = line.get_first_child(); cell; cell = cell->get_next_sibling())
+  for (const Column& column : columns_) names.push_back(column.title);
+  Gtk::Box& made = line(names, nullptr);
+  for (Gtk::Widget* cell = made.get_first_child(); cell; cell = cell->get_next_sibling())
     cell->set_css_classes({"ispf-col-header"});
-  return line;
+  return made;
 }
 
-Gtk::Box& Columns::cells(const std::vector<Text>& texts) const {
-  Gtk::Box& line = row({});
+Gtk::Box& Columns::cells(const std::vector<Text>& texts) const { return line(texts, row_laid_out_); }
+
+Gtk::Box& Columns::line(const std::vector<Text>& texts, LaidOut laid_out) const {
+  Gtk::Box& made = row({});
   for (std::size_t place = 0; place < texts.size(); ++place) {
-    Label& cell = *Gtk::make_managed<Cell>(texts[place], columns_.at(place).second);
-    cell.set_hexpand(place + 1 == texts.size());
-    line.append(at_top(cell));
+    const Column& column = columns_.at(place);
+    Label& cell = *Gtk::make_managed<Cell>(texts[place], column.characters, std::exchange(laid_out, nullptr));
+    cell.set_hexpand(column.grows);
+    made.append(at_top(cell));
   }
-  return line;
+  return made;
 }
 
 }  // namespace ui::kit

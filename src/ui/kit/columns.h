@@ -1,7 +1,7 @@
 #pragma once
 
+#include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "ui/kit/layout.h"
@@ -12,8 +12,13 @@ namespace ui::kit {
 //   const Columns columns{{"Name", 26}, {"Notiz", 30}};   columns.titles()   columns.cells({name, note})
 class Columns {
  public:
-  // Titles, and widths in characters. The last column also takes the width that is left.
-  Columns(std::initializer_list<std::pair<const char*, int>> columns) : columns_(columns) {}
+  // Columns that grow share the width that is left: unless told otherwise, those with room for more than date and time.
+  struct Column {
+    const char* title;
+    int characters;  // the least width
+    bool grows = characters > 16;
+  };
+  Columns(std::initializer_list<Column> columns) : columns_(columns) {}
 
   // To stand above a CardList, or above the rows themselves.
   Gtk::Widget& titles_of_list() const;
@@ -21,7 +26,11 @@ class Columns {
   Gtk::Box& cells(const std::vector<Text>& texts) const;
 
  private:
-  std::vector<std::pair<const char*, int>> columns_;
+  using LaidOut = std::shared_ptr<sigc::signal<void(int width)>>;
+  Gtk::Box& line(const std::vector<Text>& texts, LaidOut laid_out) const;
+
+  std::vector<Column> columns_;
+  LaidOut row_laid_out_ = std::make_shared<sigc::signal<void(int)>>();
 };
 
 }  // namespace ui::kit

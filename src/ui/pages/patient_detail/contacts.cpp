@@ -57,9 +57,12 @@ class EntryTab : public RecordTab {
   }
 
   Item card(const Record& record) {
-    if (record.id == 0) return cells(record);  // from the patient's form, which alone changes it
-    return row(
-        {cells(record), at_top(icon_button(drawings::waste_bin, removing_, on(&EntryTab::remove_record, record.id)))});
+    // The one from the patient's form is changed only there.
+    Gtk::Widget& removal = record.id == 0
+                               ? static_cast<Gtk::Widget&>(row({}))
+                               : icon_button(drawings::waste_bin, removing_, on(&EntryTab::remove_record, record.id));
+    removal_width_->add_widget(removal);
+    return row({wide(cells(record)), at_top(removal)});
   }
 
   void add_record() {
@@ -75,6 +78,7 @@ class EntryTab : public RecordTab {
   std::vector<TextField*> fields_;
   std::string removing_;
   StatusLine status_;
+  Glib::RefPtr<Gtk::SizeGroup> removal_width_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
   Gtk::Widget& titles_ = columns_.titles_of_list();
   CardList<Record> records_{on(&EntryTab::card)};
 };
@@ -82,7 +86,7 @@ class EntryTab : public RecordTab {
 class ContactsTab : public EntryTab<PatientContact> {
  public:
   explicit ContactsTab(const AppState& state)
-      : EntryTab(state, {{"Rolle", 12}, {"Name", 34}, {"Telefon", 20}, {"E-Mail", 26}}) {
+      : EntryTab(state, {{"Rolle", 12}, {"Name", 34}, {"Telefon", 20, false}, {"E-Mail", 26}}) {
     add({heading("Bezugspersonen & Kontakte")});
     add_form(role_, {&name_, &phone_, &email_, &note_}, "Kontakt hinzufügen", "Kontakt löschen");
   }
