@@ -91,6 +91,7 @@ TEST_F(Login, OnlyThePasswordOpens) {
   }
   EXPECT_EQ(current_user(), "");
   screen.type("Passwort (falls vorhanden)", "Geheim 1");
+  EXPECT_EQ(screen.typed("Passwort (falls vorhanden)"), "********") << "which is also what a screen reader learns";
   EXPECT_TRUE(screen.shows("Passwort eingegeben – Anmelden klicken"));
   EXPECT_TRUE(says_on_click("Anmelden", "Willkommen, " + std::string(name) + "!"));
   EXPECT_TRUE(enters());

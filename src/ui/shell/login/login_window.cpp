@@ -7,6 +7,7 @@
 #include "business/admin/auth.h"
 #include "service_addresses.h"
 #include "ui/kit/background.h"
+#include "ui/kit/fields.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
@@ -46,7 +47,7 @@ class LoginWindow : public AccountWindow {
   void allow_input(bool allowed) override;
 
   std::optional<User> selected_;
-  Gtk::PasswordEntry password_;
+  SecretField password_{"Passwort (falls vorhanden)"};
   sigc::connection typed_;
 };
 
@@ -63,7 +64,6 @@ LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppSta
                  .below = small_print(role_names(user)),
                  .sign = *icons::icon(drawings::padlock(user.password_hash.has_value()), 16, "#9aa0a8")});
 
-  password_.property_placeholder_text() = "Passwort (falls vorhanden)";
   password_.set_visible(false);
   column_.insert_child_after(password_, place_of_accounts_);
   show_status("", colored("gray", "Wählen Sie einen Benutzer"));
@@ -112,14 +112,14 @@ void LoginWindow::ask_for_password() {
 // An empty entry to type in, whatever the window says at the moment.
 void LoginWindow::ask_again() {
   typed_.block();
-  password_.set_text("");
+  password_.set("");
   typed_.unblock();
   password_.grab_focus();
   enter_button_.set_sensitive(!selected_->password_hash);
 }
 
 void LoginWindow::follow_typing() {
-  const bool empty = password_.get_text().empty();
+  const bool empty = password_.typed().empty();
   enter_button_.set_sensitive(!empty);
   if (empty)
     ask_for_password();
@@ -140,7 +140,7 @@ bool LoginWindow::follow_arrows(guint key) {
 }
 
 bool LoginWindow::password_fits() const {
-  const std::string typed = password_.get_text();
+  const std::string typed = password_.typed();
   // A hash without its salt fits no password: such an account stays closed until it gets a new one.
   return !typed.empty() && selected_->password_salt &&
          business::auth::verify_password(typed, *selected_->password_hash, *selected_->password_salt);
