@@ -61,6 +61,7 @@ TEST(Speech, NamesWhateverHasTheKeyboard) {
     widget->grab_focus();
     EXPECT_EQ(label_of_focus(window), name);
   }
+  EXPECT_EQ(name_of(choice), "Auswahl") << "GTK would say the name of its class";
   window.unset_child();
   window.close();
 }

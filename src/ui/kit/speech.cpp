@@ -42,6 +42,8 @@ void name_focus(GtkWindow* window, GParamSpec*, gpointer) {
     std::vector<Gtk::Label*> labels;
     collect_labels(*Glib::wrap(focus), true, labels);
     name_by(*Glib::wrap(focus), labels);
+    Gtk::Widget* around = Glib::wrap(gtk_widget_get_parent(focus));
+    if (GTK_IS_DROP_DOWN(around->gobj()) && around->list_mnemonic_labels().empty()) name(*around, "Auswahl");
   }
 }
 

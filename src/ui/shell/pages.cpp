@@ -123,7 +123,7 @@ Gtk::Stack& create_stack(const app_state::AppState& state) {
   for (const Page& page : all()) {
     Gtk::Box& place = kit::column({});
     hide_while_behind(place);
-    stack.add(place, page.key);
+    stack.add(place, page.key, page.label);  // which a screen reader says on entering it
     state.when_shown(page.key, sigc::track_object([&page, &place, state] { show(page, place, state); }, place));
   }
   state.set_stack(stack);

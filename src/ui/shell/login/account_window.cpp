@@ -5,6 +5,7 @@
 #include "db/with_store.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/layout.h"
+#include "ui/kit/speech.h"
 #include "ui/kit/windows.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
@@ -60,6 +61,7 @@ void AccountWindow::build(const std::string& button_icon) {
                           text(rich("<span size='x-large' weight='bold'>KESTROWANDELIN</span>"))});
 
   keyboard::leave_by_tab(accounts_);
+  speech::name(accounts_, "Benutzer");
   place_of_accounts_.set_policy(Gtk::PolicyType::NEVER, Gtk::PolicyType::AUTOMATIC);
   place_of_accounts_.set_min_content_height(200);
   place_of_accounts_.set_vexpand();
