@@ -137,22 +137,22 @@ Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& r
   });
 }
 
-template <class... Values>
-Result<> DeploymentDb::change(const DeploymentRow& seen, const std::string& sql, const Values&... values) {
+Result<> DeploymentDb::change(const DeploymentRow& seen, const std::function<void()>& write) {
   return attempt([&] {
     Transaction as_seen(*connection_);
     expect_as_seen(*connection_, seen);
     // What took place is not taken back from a list that does not show it yet.
     const std::string status = take(row_of(seen.id)).value_or(seen).status;
     if (status == models::deployment::done && seen.status != status) throw changed_elsewhere();
-    execute(*connection_, sql, seen.id, values...);
+    write();
     as_seen.commit();
   });
 }
 
 Result<> DeploymentDb::set_status(const DeploymentRow& seen, const std::string& status) {
   return (status == models::deployment::done ? may_be_done(seen.service_date) : Result<>()).and_then([&] {
-    return change(seen, "UPDATE deployments SET status = ?2 WHERE id = ?1", status);
+    return change(seen,
+                  [&] { execute(*connection_, "UPDATE deployments SET status = ?2 WHERE id = ?1", seen.id, status); });
   });
 }
 
@@ -185,7 +185,13 @@ Result<> DeploymentDb::swap_times(const DeploymentRow& one, const DeploymentRow&
 }
 
 Result<> DeploymentDb::remove(const DeploymentRow& seen) {
-  return change(seen, "DELETE FROM deployments WHERE id = ?1");
+  return change(seen, [&] {
+    // Without the visit, nothing would tell any more that what was confirmed did not take place.
+    execute(*connection_, R"(DELETE FROM visit_confirmations WHERE deployment_id = ?1 AND
+        (patient_id, visit_date, ?2) <> (SELECT patient_id, service_date, status FROM deployments WHERE id = ?1))",
+            seen.id, models::deployment::done);
+    execute(*connection_, "DELETE FROM deployments WHERE id = ?1", seen.id);
+  });
 }
 
 Result<std::vector<Deployment>> DeploymentDb::get_all() const {

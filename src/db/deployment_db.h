@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 #include <string>
 #include <vector>
@@ -64,8 +65,7 @@ class DeploymentDb {
  private:
   explicit DeploymentDb(Connection connection) : connection_(std::move(connection)) {}
 
-  template <class... Values>
-  Result<> change(const DeploymentRow& seen, const std::string& sql, const Values&... values);
+  Result<> change(const DeploymentRow& seen, const std::function<void()>& write);
 
   Connection connection_;
 };

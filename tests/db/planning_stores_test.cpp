@@ -172,6 +172,9 @@ TEST_F(PlanningStores, AConfirmationHoldsOnlyWithItsVisit) {
     EXPECT_EQ(take(visits.count_per_day(day("2025-03-01"), day("2025-03-31"))).size(), holds);
     EXPECT_EQ(take(visits.get_visits_for_date("2025-03-04")).size(), holds);
     EXPECT_EQ(take(visits.get_visits_for_patient(1)).size(), holds);
+    if (const auto visit = take(deployments.row_of(std::stoll(value("SELECT ifnull(max(id), 0) FROM deployments")))))
+      take(deployments.remove(*visit));
+    EXPECT_EQ(take(visits.get_visits_for_patient(1)).size(), holds) << "nor does it come back without it";
   }
 }
 
