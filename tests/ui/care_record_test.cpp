@@ -80,6 +80,9 @@ TEST_F(CareRecordPages, CarryAnAssessmentIntoRecordAndDocumentation) {
   screen.type("Datum (YYYY-MM-DD)", "5.3.2024");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Datum: Bitte geben Sie ein Datum wie"));
+  screen.type("Datum (YYYY-MM-DD)", "2062-03-05");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Das Datum der Einschätzung liegt in der Zukunft."));
   screen.type("Datum (YYYY-MM-DD)", "2024-03-05");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Bitte wählen Sie noch eine Einschätzung für: Mobilität, Ernährung"));
@@ -262,9 +265,12 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   screen.type("Datum (JJJJ-MM-TT):", "31.11.2026");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Datum: Bitte geben Sie ein Datum"));
-  screen.type("Datum (JJJJ-MM-TT):", "28.11.2026");
+  screen.type("Datum (JJJJ-MM-TT):", "28.11.2062");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Das Datum des Berichts liegt in der Zukunft."));
+  screen.type("Datum (JJJJ-MM-TT):", "28.11.2025");
   save_at_second_try("care_reports");
-  EXPECT_EQ(value("SELECT report_date FROM care_reports WHERE patient_id = 1"), "2026-11-28");
+  EXPECT_EQ(value("SELECT report_date FROM care_reports WHERE patient_id = 1"), "2025-11-28");
   EXPECT_TRUE(screen.shows("[Allgemein] Patient: 1 · ") && screen.shows("Ruhige Nacht"));
 }
 

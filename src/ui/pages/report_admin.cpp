@@ -179,7 +179,11 @@ class CareReportForm : public FormWindow {
     CareReport report = report_;
     // The report of somebody who is not listed any more stays theirs.
     if (report.id == 0 || patient_.patient()) report.patient_id = fmt::to_string(take(patient_.value()));
-    if (date_.typed() != report_.report_date) report.report_date = base::dates::format(take(date_.value()));
+    if (date_.typed() != report_.report_date) {
+      const auto day = take(date_.value());
+      if (day > base::dates::today()) return fail("Das Datum des Berichts liegt in der Zukunft.");
+      report.report_date = base::dates::format(day);
+    }
     report.category = take(category_.value());
     report.report_text = text_.typed();
     return with_store(&ReportDb::save, report, report_);

@@ -79,6 +79,8 @@ class AssessmentForm : public FormWindow {
                      .recorded_at = now,
                      .created_at = now,
                      .updated_at = now};
+    // It would stand above every later one, whose needs nobody would see.
+    if (record.assessment_date > base::dates::today()) return fail("Das Datum der Einschätzung liegt in der Zukunft.");
     std::vector<std::string> without_level;
     for (const Topic& topic : in_form) {
       const auto& [level, description] = topics_[topic.form_place];
