@@ -271,7 +271,7 @@ TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {
   database.exec(
       "INSERT INTO visit_confirmations (deployment_id, patient_id, visit_date, confirmed_by, notes) "
       "VALUES (1, 1, '2025-03-04', 'Tochter', 'Schlüssel fehlt')");
-  click("↻");
+  click("Bestätigen");  // the list shows the visit tomorrow, and is read anew
   finish_work();
   click("Bestätigen");
   EXPECT_EQ(typed("Bestätigt von:") + typed("Notizen:"), "Anna Meier");

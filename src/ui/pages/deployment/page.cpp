@@ -172,7 +172,8 @@ class DeploymentPage : public Page {
   }
 
   void confirm(const DeploymentRow& visit) {
-    if (!status_.report(db::deployment_db::may_be_done(visit.service_date), {}, {})) return;
+    // It may have another day by now.
+    if (!status_.report(db::deployment_db::may_be_done(visit.service_date), {}, {})) return refresh_deployment_list();
     show_visit_confirm_dialog(this, visit, listing_.patient_of(visit),
                               on(&DeploymentPage::changed, Result<>(), std::string()));
   }
