@@ -62,6 +62,10 @@ TEST_F(Planning, TheRosterNamesActiveMembersByDayAndShift) {
             "(krank)\n\n");
   EXPECT_TRUE(roster::mail_link(week).starts_with(
       "mailto:?subject=Dienstplan%20KW%2010%20%283.3.%E2%80%939.3%29&body=Dienstplan%20KW"));
+  take(staff.save_details({.first_name = "Bernd", .last_name = "Schulz"}));
+  EXPECT_EQ(roster::names_on(take(roster::load_roster_week(day("2025-03-05"))), 1, roster::shifts[2]),
+            "Schulz Bernd (#2) (krank)")
+      << "and not the other one";
 }
 
 TEST_F(Planning, TheRosterOfALargeTeamIsPrintedWhole) {

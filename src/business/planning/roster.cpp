@@ -1,6 +1,7 @@
 #include "business/planning/roster.h"
 
 #include <algorithm>
+#include <functional>
 
 #include <fmt/format.h>
 
@@ -29,7 +30,7 @@ std::string title(const Week& week) {
 using db::shift_db::ShiftEntry;
 
 std::vector<std::string> on_duty(const Week& week, int day, const Shift& shift,
-                                 std::string (*name)(const StaffRow&, const ShiftEntry&)) {
+                                 const std::function<std::string(const StaffRow&, const ShiftEntry&)>& name) {
   const std::string date = base::dates::format(week.day(day));
   std::vector<std::string> names;
   for (const auto& entry : week.entries) {
@@ -44,9 +45,11 @@ std::vector<std::string> on_duty(const Week& week, int day, const Shift& shift,
 }  // namespace
 
 std::string names_on(const Week& week, int day, const Shift& shift, const char* between) {
-  const auto name = [](const StaffRow& member, const ShiftEntry& entry) {
+  const models::person::Namesakes namesakes(week.staff);
+  const auto name = [&](const StaffRow& member, const ShiftEntry& entry) {
     const std::string_view note = base::text::trim(entry.notes);
-    return member.last_name + " " + member.first_name + (note.empty() ? "" : fmt::format(" ({})", note));
+    return namesakes.told_apart(member.last_name + " " + member.first_name, member.id) +
+           (note.empty() ? "" : fmt::format(" ({})", note));
   };
   return base::text::join(on_duty(week, day, shift, name), between);
 }
