@@ -102,6 +102,10 @@ TEST_F(CareRecordPages, CarryAnAssessmentIntoRecordAndDocumentation) {
   EXPECT_TRUE(screen.shows("Einschätzung vom 2024-03-05"));
 
   screen.open("sis");
+  screen.click("Bearbeiten");
+  screen.type("Patient ID:", "1");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Patient ID: 1 - Datum: 2024-03-05")) << "or somebody would enter it again";
   screen.click("Löschen");
   screen.click("OK");
   EXPECT_TRUE(screen.shows("Keine SIS-Daten für diesen Patienten."));

@@ -50,6 +50,8 @@ class AssessmentForm : public FormWindow {
     set_focus(date_);
   }
 
+  std::int64_t patient() const { return patient_.value().value_or(0); }
+
  private:
   struct TopicFields {
     Choice<std::optional<SISCareLevel>> level;
@@ -134,7 +136,13 @@ class SisPage : public Page {
 
   void create() { edit({.patient_id = state_.get_current_patient_id().value_or(0)}); }
   void edit(const SISRecord& record) {
-    windows::open<AssessmentForm>(this, record).signal_stored().connect(on(&SisPage::refill));
+    auto& form = windows::open<AssessmentForm>(this, record);
+    form.signal_stored().connect(on(&SisPage::show_patient_of, &form));
+  }
+  // Turns to the one who was just assessed, so that nobody does it twice. Becoming the global patient refills the page.
+  void show_patient_of(const AssessmentForm* form) {
+    const std::int64_t patient = form->patient();
+    patient == state_.get_current_patient_id() ? refill() : state_.set_current_patient_id(patient);
   }
 
   void ask_to_remove(const SISRecord& record, const std::string& day) {
