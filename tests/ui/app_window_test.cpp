@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/hand.h"
 #include "support/screen.h"
 #include "ui/shell/pages.h"
 
@@ -74,6 +75,26 @@ TEST_F(AppWindow, FindsEveryPageByItsNameInTheSidebar) {
   for (const auto& [name, result] : found_as) {
     screen.type("Seitenname eingeben …", name);
     EXPECT_TRUE(screen.until([&, &result = result] { return screen.shows(result); }, std::chrono::seconds(2))) << name;
+  }
+  screen.type("Seitenname eingeben …", "sis dokumentation ");
+  EXPECT_TRUE(screen.until([&] { return screen.shows(found_as["SIS-Dokumentation"]); }));
+}
+
+TEST_F(AppWindow, TheSidebarFollowsThePageSearch) {
+  start();
+  support::Hand hand;
+  for (const auto& [name, result] :
+       {std::pair("Benutzerverwaltung", "Benutzerverwaltung  Verwaltung"), {"Analyse", "Analyse  Übersicht"}}) {
+    hand.key("ctrl+f");
+    screen.type("Seitenname eingeben …", name);
+    ASSERT_TRUE(screen.until([&, &result = result] { return screen.shows(result); }));
+    hand.click(result);
+    Gtk::Button& entry = *entries().at(name);
+    EXPECT_NE(entry.get_state_flags() & Gtk::StateFlags::CHECKED, Gtk::StateFlags()) << name;
+    Gtk::Widget& sidebar = *entry.get_ancestor(Gtk::ScrolledWindow::get_type());
+    double left = 0, top = 0;
+    entry.translate_coordinates(sidebar, 0, 0, left, top);
+    EXPECT_TRUE(top >= 0 && top + entry.get_height() <= sidebar.get_height()) << name << " at " << top;
   }
 }
 

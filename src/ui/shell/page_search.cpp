@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text.h"
 #include "ui/kit/labels.h"
 #include "ui/kit/layout.h"
 #include "ui/shell/pages.h"
@@ -12,9 +13,16 @@ using app_state::AppState;
 namespace ui::page_search {
 namespace {
 
-// Whether a page is meant by a text, which is in upper case.
-bool matches(const pages::Page& page, const Glib::ustring& text) {
-  const auto contains = [&](const Glib::ustring& name) { return name.uppercase().find(text) != Glib::ustring::npos; };
+// "sis dokumentation " means "SIS-Dokumentation".
+std::string plain(const std::string& text) {
+  std::string letters = base::text::lower(text);
+  std::erase_if(letters, [](char c) { return g_ascii_isspace(c) || g_ascii_ispunct(c); });
+  return letters;
+}
+
+// Whether a page is meant by a plain text.
+bool matches(const pages::Page& page, const std::string& text) {
+  const auto contains = [&](const std::string& name) { return plain(name).find(text) != std::string::npos; };
   return contains(page.label) || contains(page.category) ||
          std::any_of(page.synonyms.begin(), page.synonyms.end(), contains);
 }
@@ -51,7 +59,7 @@ class PageSearch : public Gtk::Popover {
 
   void refill() {
     kit::replace_in(results_, {});
-    const Glib::ustring text = search_.get_text().uppercase();
+    const std::string text = plain(search_.get_text());
     if (text.empty()) return;
     for (const pages::Page& page : pages::all())
       if (state_.may_open(page.key) && matches(page, text)) results_.append(*result(page));

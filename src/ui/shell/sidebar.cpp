@@ -1,5 +1,6 @@
 #include "ui/shell/sidebar.h"
 
+#include <algorithm>
 #include <map>
 
 #include <fmt/format.h>
@@ -270,8 +271,11 @@ void close_menus(Gtk::Box& column) {
 void scroll_to(Gtk::ScrolledWindow& sidebar, Gtk::Widget& entry) {
   double left = 0, top = 0;
   if (!entry.translate_coordinates(sidebar, 0, 0, left, top)) return;
-  top += sidebar.get_vadjustment()->get_value();
-  sidebar.get_vadjustment()->clamp_page(top, top + entry.get_height());
+  Gtk::Adjustment& place = *sidebar.get_vadjustment();
+  top += place.get_value();
+  const double least = top + entry.get_height() - place.get_page_size();
+  // Unlike `clamp_page`, it ends the way back to the button of a menu that has just closed.
+  place.set_value(std::min(top, std::max(place.get_value(), least)));
 }
 
 // Each entry leads to its page, is marked while that is in front, and follows its switch.
