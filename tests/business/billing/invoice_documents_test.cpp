@@ -321,3 +321,14 @@ TEST_F(InvoiceDocuments, TheTaxAdviserGetsABatchAYearWithoutCancelledInvoices) {
   EXPECT_EQ(split(debtor, ';').size(), 254u);
   EXPECT_EQ(business::datev_export::cp1252_encode("€–Ÿ\u0081üğłđЖ→"), "\x80\x96\x9F?\xFCgld??");
 }
+
+TEST_F(InvoiceDocuments, TheTaxAdviserFindsEachCategoryOnItsOwnAccount) {
+  store(1);
+  database.exec(R"(INSERT INTO app_config (key, value)
+    VALUES ('datev_konto_sgb_xi', '8101'), ('datev_konto_sgb_v', '8102'), ('datev_konto_privat', '8103');)");
+  for (const auto& [category, account] : {std::pair("SGB XI", "8101"), {"SGB V", "8102"}, {"Privat", "8103"}}) {
+    database.exec("UPDATE invoices SET category = '" + std::string(category) + "'");
+    const std::string batch = run("unzip -p " + export_datev(category).to_open.string() + " EXTF_Buchungsstapel.csv");
+    EXPECT_TRUE(holds(batch, "\"" + std::string(account) + R"(";"10001")")) << category;
+  }
+}
