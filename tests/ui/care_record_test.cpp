@@ -192,7 +192,7 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
   };
   const auto& photo = *screen.all<ui::kit::Photo>().front();
   choose();
-  EXPECT_EQ(photo.get_tooltip_text(), "Foto nicht lesbar: Datei beschädigt");
+  EXPECT_EQ(photo.get_tooltip_text().find("Foto nicht lesbar: "), 0);  // and why, which newer decoders say themselves
   screen.type("Pfad zum Foto", "");
   EXPECT_FALSE(photo.get_has_tooltip()) << "not in the entry any more";
   choose();
