@@ -136,13 +136,14 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
 
 TEST_F(MedicationPlan, EachDoseIsAnnouncedOnceEvenBesideADamagedMedicine) {
   add({.patient_id = 1, .name = "ASS", .dosage = "100 mg", .timing = "1-0-1"});
-  add({.patient_id = 1, .name = "ASS", .dosage = "50 mg", .timing = "1-1-1"});
+  const Medication also_at_noon = add({.patient_id = 1, .name = "ASS", .dosage = "50 mg", .timing = "1-1-1"});
   add({.patient_id = 2, .name = "beschädigt", .timing = "1"});
   add({.patient_id = 2, .name = "Insulin", .timing = "1-0-0"});
   database.exec("UPDATE medications SET notes = x'00' WHERE id = 3");
   EXPECT_EQ(announced(at("07:00")), "med-2-4 med-1-1 med-1-2 ");
   EXPECT_EQ(announced(at("07:01")), "");
-  EXPECT_EQ(announced(at("12:00")), "med-1-2 ");
+  take(give(also_at_noon, 0, "Anna", at("07:02")));
+  EXPECT_EQ(announced(at("12:00")), "-med-1-2 med-1-2 ");
   EXPECT_EQ(announced(at("12:00") + std::chrono::days(1)), "-med-1-1 -med-1-2 -med-2-4 med-1-2 ");
 }
 

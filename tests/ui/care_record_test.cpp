@@ -49,10 +49,12 @@ TEST_F(CareRecordPages, KeepContactsAndAbsencesWithTheirPatient) {
   EXPECT_TRUE(screen.shows("• nur <abends>"));
   screen.click("Kontakt löschen");
   EXPECT_TRUE(screen.shows("Noch keine Kontakte hinterlegt."));
-  database.exec("UPDATE patients SET emergency_contact_name = 'Murat & Ute', emergency_contact_relation = 'Sohn'");
+  database.exec(
+      "UPDATE patients SET emergency_contact_name = 'Murat & Ute', emergency_contact_relation = 'Sohn', "
+      "emergency_contact_phone = '0171 1'");
   screen.type("Name *", "Dr. Abel");
   screen.click("Kontakt hinzufügen");
-  EXPECT_TRUE(screen.shows("Murat & Ute, Sohn"));
+  EXPECT_TRUE(screen.shows("Murat & Ute, Sohn") && screen.shows("0171 1"));
   screen.click("Kontakt löschen");
   EXPECT_EQ(value("SELECT count(*) FROM patient_contacts"), "0") << "the emergency contact has no such button";
 

@@ -150,9 +150,10 @@ TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
   invoice.invoice_number.clear();
   invoice.status = InvoiceStatus::Gesendet;
   invoice.updated_at = date::local_days(2025_y / 4 / 9);
+  invoice.total_amount = 9.5;  // the insurer pays no more than its cap
   const auto reminder = open_reminder(invoice).to_open;
   EXPECT_EQ(reminder, folder.path() / "BillingLetters/Erinnerung_INV-00042_Ayşe_Yıldız_Berg.pdf");
-  EXPECT_TRUE(holds(support::pdf_text(reminder), "am 09.04.2025 die Rechnung INV-00042 über 12.50 €"));
+  EXPECT_TRUE(holds(support::pdf_text(reminder), "am 09.04.2025 die Rechnung INV-00042 über 9.50 €"));
 }
 
 TEST_F(InvoiceDocuments, ALetterKeepsItsDatesHoweverLateItIsPrinted) {

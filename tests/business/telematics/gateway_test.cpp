@@ -137,6 +137,7 @@ TEST_F(Gateway, PostsACareReportThatOthersCanReadAndVerify) {
   EXPECT_NE(mime.find("8bit\n\n" + report + "\n--kiep-urnkiepmsg"), mime.npos) << mime;
   EXPECT_NE(mime.find("X-Content-Digest: sha-256=" + base::crypto::sha256_hex(report) + "\n\n"), mime.npos);
   EXPECT_EQ(signer.verified(signature_in(mime)), report);
+  EXPECT_NE(last_body().find("<kiep:Receiver><kiep:Address><kiev:TelematikID>du<"), mime.npos);
   EXPECT_TRUE(logged().starts_with("KIM||messageId=urn:kiep:msg:"));
 
   server.answer("POST /kim/messages", "{}");
