@@ -90,6 +90,18 @@ TEST(Dialog, GrowsWithWhatItShowsAndScrollsOnlyWhereTheScreenEnds) {
   const double end = content->get_upper() - content->get_page_size() - 20;
   EXPECT_TRUE(screen.until([&] { return content->get_value() > end; })) << "it scrolls to where the keyboard is";
   hand.click(*screen.all<TextField>().back());
+
+  auto& note = make<NoteField>(2);
+  dialog.add({note});
+  screen.settle();
+  content->set_value(content->get_upper());
+  const double bottom = content->get_value();
+  note.set(std::string(20, '\n'));
+  hand.wheel(note, 1);
+  EXPECT_GT(note.get_vadjustment()->get_value(), 0);
+  note.set("kurz");
+  hand.wheel(note, -1);
+  EXPECT_LT(content->get_value(), bottom) << "a short note scrolls what is around it";
   hand.click("Schließen");
   EXPECT_TRUE(screen.windows().empty());
 }

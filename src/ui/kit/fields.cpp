@@ -36,6 +36,14 @@ void fill(Field& field, const Fill& work) {
 }
 bool is_filling(const Gtk::Editable& field) { return !field.get_enable_undo(); }
 
+// Where a field does not, the wheel scrolls what is around it.
+void obey_wheel(Gtk::Widget& field, bool obey) {
+  const auto controllers = field.observe_controllers();
+  for (guint place = 0; place < controllers->get_n_items(); ++place)
+    if (const auto wheel = std::dynamic_pointer_cast<Gtk::EventControllerScroll>(controllers->get_object(place)))
+      wheel->set_propagation_phase(obey ? Gtk::PropagationPhase::BUBBLE : Gtk::PropagationPhase::NONE);
+}
+
 // GTK would take a pasted line break into the line. What is stored stays as it is.
 void keep_in_one_line(GtkEditable* field, const char* added, int size, int* place, gpointer) {
   std::string line(added, size < 0 ? std::strlen(added) : static_cast<std::size_t>(size));
@@ -220,10 +228,7 @@ SpinField::SpinField(double least, double most, double step, unsigned digits)
     *at_work = false;
   });
   // Whoever scrolls a page must not change the numbers that pass below the pointer.
-  const auto controllers = observe_controllers();
-  for (guint place = 0; place < controllers->get_n_items(); ++place)
-    if (const auto wheel = std::dynamic_pointer_cast<Gtk::EventControllerScroll>(controllers->get_object(place)))
-      wheel->set_propagation_phase(Gtk::PropagationPhase::NONE);
+  obey_wheel(*this, false);
   set(least);
 }
 
@@ -279,6 +284,11 @@ NoteField::NoteField(int lines) {
   view_.set_accepts_tab(false);
   set_child(view_);
   set_min_content_height(lines * line_height + static_cast<int>(Gap::wide));
+  // GTK would keep the wheel also where the whole text is in sight, and a form full of notes would not scroll.
+  const auto position = get_vadjustment();
+  position->signal_changed().connect(sigc::track_object(
+      [this, position = position.get()] { obey_wheel(*this, position->get_upper() > position->get_page_size()); },
+      *this));
 }
 
 std::string NoteField::trimmed() const { return std::string(base::text::trim(typed())); }
