@@ -193,4 +193,10 @@ TEST(Columns, StandBelowTheirTitlesAndShareTheWidthOfTheWindow) {
     EXPECT_EQ(left("NOTIZ"), left("Notiz")) << rows;
     EXPECT_EQ(label_of(name).get_layout()->get_line_count(), 1) << rows;
   }
+
+  window.set_default_size(420, 300);  // they wrap before the list scrolls sideways
+  screen.settle();
+  const auto sideways = screen.all<Gtk::ScrolledWindow>().front()->get_hadjustment();
+  EXPECT_EQ(sideways->get_page_size(), sideways->get_upper());
+  EXPECT_EQ(left("NOTIZ"), left("Notiz"));
 }

@@ -6,9 +6,10 @@ namespace {
 // As wide as its column, whatever it says: a label would rather grow than wrap, and push its neighbours aside.
 class Cell : public Label {
  public:
-  Cell(const Text& content, int characters, std::shared_ptr<sigc::signal<void(int)>> laid_out)
-      : Label(content), characters_(characters), laid_out_(std::move(laid_out)) {
+  Cell(const Text& content, const Columns::Column& column, std::shared_ptr<sigc::signal<void(int)>> laid_out)
+      : Label(content), column_(column), laid_out_(std::move(laid_out)) {
     add_css_class("ispf-data-row");
+    set_hexpand(column.grows);
   }
 
  private:
@@ -16,11 +17,12 @@ class Cell : public Label {
                      int& natural_baseline) const override {
     const auto context = const_cast<Cell*>(this)->get_pango_context();
     const int letter = context->get_metrics(context->get_font_description()).get_approximate_char_width();
-    const int width = PANGO_PIXELS_CEIL(letter * characters_) + 1;
+    const int width = PANGO_PIXELS_CEIL(letter * column_.characters + letter / 2);  // letters stand on whole pixels
     if (orientation == Gtk::Orientation::VERTICAL)
       return Gtk::Label::measure_vfunc(orientation, for_size < 0 ? width : for_size, least, natural, least_baseline,
                                        natural_baseline);
-    least = natural = width;
+    natural = width;
+    least = column_.grows ? width * 3 / 4 : width;
     least_baseline = natural_baseline = -1;
   }
 
@@ -29,7 +31,7 @@ class Cell : public Label {
     if (laid_out_) laid_out_->emit(get_parent()->get_width());
   }
 
-  int characters_;
+  const Columns::Column column_;
   std::shared_ptr<sigc::signal<void(int)>> laid_out_;  // with the width of the whole line
 };
 
@@ -62,12 +64,8 @@ Gtk::Box& Columns::cells(const std::vector<Text>& texts) const { return line(tex
 
 Gtk::Box& Columns::line(const std::vector<Text>& texts, LaidOut laid_out) const {
   Gtk::Box& made = row({});
-  for (std::size_t place = 0; place < texts.size(); ++place) {
-    const Column& column = columns_.at(place);
-    Label& cell = *Gtk::make_managed<Cell>(texts[place], column.characters, std::exchange(laid_out, nullptr));
-    cell.set_hexpand(column.grows);
-    made.append(at_top(cell));
-  }
+  for (std::size_t place = 0; place < texts.size(); ++place)
+    made.append(at_top(*Gtk::make_managed<Cell>(texts[place], columns_.at(place), std::exchange(laid_out, nullptr))));
   return made;
 }
 

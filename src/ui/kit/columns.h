@@ -12,10 +12,11 @@ namespace ui::kit {
 //   const Columns columns{{"Name", 26}, {"Notiz", 30}};   columns.titles()   columns.cells({name, note})
 class Columns {
  public:
-  // Columns that grow share the width that is left: unless told otherwise, those with room for more than date and time.
+  // Columns that grow share the width that is left, and give up to a quarter of theirs where it is short: unless told
+  // otherwise, those with room for more than date and time.
   struct Column {
     const char* title;
-    int characters;  // the least width
+    int characters;  // the usual width
     bool grows = characters > 16;
   };
   Columns(std::initializer_list<Column> columns) : columns_(columns) {}

@@ -20,7 +20,7 @@ namespace ui::medication {
 namespace {
 
 // Neither a strength nor a "nicht bei …" may be cut off.
-const Columns plan_columns{{"Medikament", 50}, {"Gepl. Zeit", 20}};
+const Columns plan_columns{{"Medikament", 50, false}, {"Gepl. Zeit", 20, false}};
 
 std::string told(const MedicationAdministration& dose) {
   return fmt::format("Gegeben: {}\n{}", when_and_by_whom(dose), dose.notes.value_or(""));

@@ -54,7 +54,7 @@ class ListTab : public RecordTab {
 };
 
 const Columns topic_columns{{"Dimension", 20, false}, {"Status", 28, false}, {"Beschreibung", 40}};
-const Columns medication_columns{{"Medikament", 34}, {"Dosierung", 22}, {"Zeitpunkt", 18, false}, {"Notizen", 30}};
+const Columns medication_columns{{"Medikament", 34}, {"Dosierung", 22}, {"Zeitpunkt", 16}, {"Notizen", 30}};
 const Columns visit_columns{{"Datum", 12}, {"Von", 10}, {"Bis", 10}, {"Mitarbeiter", 18}, {"Notizen", 30}};
 
 Item assessment_card(const SISRecord& sis) {
