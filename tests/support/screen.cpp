@@ -138,7 +138,7 @@ void press(Gtk::Widget& pressed) {
 
 }  // namespace
 
-Screen::Screen() : app(registered_application()), state(*app_state::AppState::open()) {
+Screen::Screen() : app(registered_application()), state(base::take(app_state::AppState::open())) {
   unsetenv("KX_RENDEZVOUS_SERVER");  // else the payers that a test saves would reach real installations
   unsetenv("KX_AUTO_LOGIN");         // which a developer's shell may have
   state.set_app(app);
