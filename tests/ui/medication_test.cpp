@@ -139,6 +139,8 @@ TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
   EXPECT_EQ(marks(), "[✓]○○○");
   EXPECT_EQ(stored("notes || ' ' || administered_by FROM medication_administrations"),
             "Morgens · Ramipril " + state.get_current_user()->display_name);
+  click("○", 2);
+  EXPECT_EQ(marks(), "[✓]○[✓]○");
   click("Löschen");
   click("OK");
   EXPECT_TRUE(shows("Gaben dokumentiert"));

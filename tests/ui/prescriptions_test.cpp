@@ -86,6 +86,8 @@ TEST_F(PrescriptionsPage, CountingKeepsTheSearch) {
   click("Alle");
   click("+");
   EXPECT_TRUE(shows("1/10") && shows("2/10"));
+  click("−");
+  EXPECT_TRUE(shows("0/10") && shows("2/10"));
 }
 
 TEST_F(PrescriptionsPage, TheFormKeepsItsInputUntilItIsStoredAndAnUnknownTypeAfterwards) {
