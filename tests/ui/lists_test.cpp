@@ -2,6 +2,7 @@
 
 #include "support/screen.h"
 #include "ui/kit/columns.h"
+#include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -199,4 +200,19 @@ TEST(Columns, StandBelowTheirTitlesAndShareTheWidthOfTheWindow) {
   const auto sideways = screen.all<Gtk::ScrolledWindow>().front()->get_hadjustment();
   EXPECT_EQ(sideways->get_page_size(), sideways->get_upper());
   EXPECT_EQ(left("NOTIZ"), left("Notiz"));
+}
+
+TEST(CountedCards, LeaveNoRoomToScrollOnceThereAreNone) {
+  support::Screen screen;
+  CountedCards list([](std::size_t) -> Item { return text("Einsatz"); });
+  Gtk::Window window;
+  window.set_default_size(300, 200);
+  window.set_child(list);
+  window.present();
+  const auto* bar = screen.all<Gtk::ScrolledWindow>().back()->get_vscrollbar();
+  for (const std::size_t rows : {200u, 0u}) {
+    list.open(rows, rows / 2);
+    screen.settle();
+    EXPECT_EQ(bar->get_child_visible(), rows > 0);
+  }
 }

@@ -38,7 +38,10 @@ void Cards::bring_into_sight(std::size_t place) {
 
 void Cards::place_rows() {
   if (placing_) return;
-  if (count_ == 0) return set_rows_height(0);
+  if (count_ == 0) {
+    for (Gtk::Box* room : {&above_, &below_}) room->set_size_request(-1, 0);
+    return set_rows_height(0);
+  }
   if (awaited_ != nowhere) return bring_into_sight(awaited_);
   std::size_t anchor = 0;
   double hidden = scrolled_.get_vadjustment()->get_value();
