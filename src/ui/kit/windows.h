@@ -65,7 +65,7 @@ struct FileRequest {
 // The work is not done where the person cancels.
 void choose_file(Gtk::Widget* owner, const FileRequest& request, sigc::slot<void(const std::filesystem::path&)> work);
 
-// With a height, what it holds scrolls; without, it is as high as that.
+// With a height, what it holds scrolls; without, it is as high as that, as far as the screen goes.
 struct Size {
   int width = 440;
   int height = -1;
