@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "business/admin/auth.h"
+#include "support/hand.h"
 #include "support/http_server.h"
 #include "support/screen.h"
 #include "ui/shell/app_window.h"
@@ -90,6 +91,11 @@ TEST_F(Login, OnlyThePasswordOpens) {
     EXPECT_EQ(screen.typed("Passwort (falls vorhanden)"), "");
   }
   EXPECT_EQ(current_user(), "");
+  support::Hand hand;
+  hand.double_click("Ohne Salz");
+  hand.type("abc");
+  EXPECT_EQ(screen.typed("Passwort (falls vorhanden)"), "***") << "also after a double click on the name";
+  screen.click(name);
   screen.type("Passwort (falls vorhanden)", "Geheim 1");
   EXPECT_EQ(screen.typed("Passwort (falls vorhanden)"), "********") << "which is also what a screen reader learns";
   EXPECT_TRUE(screen.shows("Passwort eingegeben – Anmelden klicken"));

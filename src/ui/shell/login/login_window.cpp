@@ -70,6 +70,14 @@ LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppSta
 
   accounts_.signal_row_selected().connect(sigc::mem_fun(*this, &LoginWindow::select));
   accounts_.signal_row_activated().connect([this](Gtk::ListBoxRow*) { password_.grab_focus(); });
+  // The second press of a double click activates nothing, and takes the keyboard back to the list.
+  const auto presses = Gtk::GestureClick::create();
+  presses->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  presses->signal_released().connect([this](int count, double, double) {
+    const auto go_on = [this] { password_.grab_focus(); };
+    if (count > 1) Glib::signal_idle().connect_once(sigc::track_object(go_on, password_), Glib::PRIORITY_HIGH);
+  });
+  accounts_.add_controller(presses);
   typed_ = password_.signal_changed().connect(sigc::mem_fun(*this, &LoginWindow::follow_typing));
   keyboard::intercept(password_, sigc::mem_fun(*this, &LoginWindow::follow_arrows));
   // Enter; gtkmm has no name for this signal yet.
