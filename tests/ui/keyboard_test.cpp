@@ -111,6 +111,23 @@ TEST_F(Keyboard, EnterTurnsAFormsPagesAndSendsItWithItsTick) {
   EXPECT_EQ(kept, "Adam aktiv");
 }
 
+TEST_F(Keyboard, StaysOnAClickedTab) {
+  support::Hand hand;
+  int billed = 0;
+  TextField month("Monat");
+  Tabs tabs;
+  tabs.with({{"SGB V", column({text("Leer")})}, {"Privat", column({button("Abrechnen", [&] { ++billed; })})}});
+  auto& window = ui::windows::open<Gtk::Window>();
+  window.set_child(column({month, tabs}));
+  screen.settle();
+  hand.click("Monat");
+  hand.click("Privat");
+  EXPECT_TRUE(tabs.has_focus());
+  hand.pause();
+  hand.key("Return");
+  EXPECT_EQ(billed, 0);
+}
+
 TEST_F(Keyboard, GoesOnInThePageThatAKeyOpened) {
   screen.open("dashboard");
   Gtk::Stack& pages = *screen.all<Gtk::Stack>().front();

@@ -33,6 +33,15 @@ Gtk::Box& tab(const Items& items) { return column(items); }
 Tabs::Tabs() {
   set_vexpand();
   set_scrollable();
+  // GTK would take it from a clicked tab into the page, where the next Enter presses a button that nobody turned to.
+  const auto press = Gtk::GestureClick::create();
+  press->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  press->signal_pressed().connect([this](int, double x, double y) {
+    Gtk::Widget* pressed = pick(x, y);
+    while (pressed && pressed != this && pressed->get_css_name() != "tab") pressed = pressed->get_parent();
+    if (pressed && pressed != this) grab_focus();
+  });
+  add_controller(press);
   signal_switch_page().connect([this](Gtk::Widget* front, guint) {
     speech::name(*this, get_tab_label_text(*front));  // the tabs have the keyboard together
     if (get_mapped()) refill_if_view(front);
