@@ -4,6 +4,7 @@
 
 #include "support/hand.h"
 #include "support/screen.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/shell/login/login.h"
 
@@ -111,6 +112,55 @@ TEST_F(Keyboard, EnterTurnsAFormsPagesAndSendsItWithItsTick) {
   EXPECT_EQ(kept, "Adam aktiv");
 }
 
+TEST_F(Keyboard, EnterLeadsPastButtonsAndThroughDropDownsToWhatStoresTheFields) {
+  support::Hand hand;
+  TextField name("Name"), place("Ort");
+  Choice<int> settled({{1, "Eva"}, {2, "Ida"}}), level({{1, "niedrig"}, {2, "hoch"}}), last({{1, "früh"}, {2, "spät"}});
+  mark_settled(settled, true);
+  std::string stored;
+  Button store("Aufnehmen", [&] {
+    stored += fmt::format("{} {} {} {};", name.typed(), *level.chosen(), place.typed(), *last.chosen());
+    name.set("");
+    place.set("");
+  });
+  Gtk::Box& with_drop_down = column({name, button("Suchen", [&] { stored += "gesucht;"; }), settled, level, place});
+  auto& window = ui::windows::open<Gtk::Window>();
+  window.set_child(column({as_form(with_drop_down, store), as_form(last, store), store}));
+  screen.settle();
+  hand.click("Name");
+  hand.type("Adam");
+  hand.key("Return");
+  hand.key("Down");
+  hand.key("Return");
+  ASSERT_TRUE(is_in(place));
+  hand.type("Ulm");
+  hand.key("Return");
+  EXPECT_EQ(stored, "Adam 2 Ulm 1;");
+  EXPECT_TRUE(is_in(name));
+
+  // The Enter that takes an entry does nothing else.
+  hand.click(last);
+  hand.key("Down");
+  hand.key("Return");
+  EXPECT_EQ(last.chosen(), 2);
+  EXPECT_TRUE(is_in(store));
+  EXPECT_EQ(stored, "Adam 2 Ulm 1;");
+}
+
+TEST_F(Keyboard, EnterOnlyLeadsToWhatSends) {
+  support::Hand hand;
+  TextField recipient("Empfänger");
+  int sent = 0;
+  Button send("Senden", [&] { ++sent; });
+  auto& window = ui::windows::open<Gtk::Window>();
+  window.set_child(column({as_form(recipient, send, AtEnd::lead), send}));
+  screen.settle();
+  hand.click("Empfänger");
+  hand.key("Return");
+  EXPECT_TRUE(is_in(send));
+  EXPECT_EQ(sent, 0);
+}
+
 TEST_F(Keyboard, StaysOnAClickedTab) {
   support::Hand hand;
   int billed = 0;
@@ -163,8 +213,7 @@ TEST_F(Keyboard, ChoosesInADropDownFromItsEntryOnWhereverTheMouseLies) {
   // What the mouse does to the row under it.
   gtk_widget_activate_action(row->get_prev_sibling()->gobj(), "listitem.select", "(bb)", false, false);
   row->get_next_sibling()->grab_focus();
-  press(GDK_KEY_Return);
-  dialog.get_focus()->activate();
+  support::Hand().key("Return");
   EXPECT_EQ(choice.chosen(), 701);
 }
 

@@ -6,6 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"
 
@@ -372,9 +373,11 @@ void choose_by_keys(Gtk::DropDown& drop_down) {
       return !laid_out;
     });
   });
-  keyboard::intercept(list, [&list](guint key) {
-    if (Gtk::Widget* row = list.get_root()->get_focus(); row && (key == GDK_KEY_Return || key == GDK_KEY_KP_Enter))
-      gtk_widget_activate_action(row->gobj(), "listitem.select", "(bb)", false, false);
+  keyboard::intercept(list, [&drop_down, &list](guint key) {
+    Gtk::Widget* row = list.get_root()->get_focus();
+    if (!row || (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter)) return false;
+    gtk_widget_activate_action(row->gobj(), "listitem.select", "(bb)", false, false);
+    lead_on_from(drop_down);
     return false;
   });
 }

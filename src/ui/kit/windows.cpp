@@ -8,6 +8,7 @@
 
 #include "base/text.h"
 #include "ui/kit/background.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/fields.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/presses.h"
@@ -289,17 +290,12 @@ Button& Dialog::close_button(const std::string& text) { return button(text, sigc
 FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept_text, Size size,
                        const std::string& cancel)
     : Dialog(owner, title, size) {
-  add_buttons({close_button(cancel), button(accept_text, on(&FormWindow::accept)).suggested()});
+  Button& accept = button(accept_text, on(&FormWindow::accept)).suggested();
+  add_buttons({close_button(cancel), accept});
   // What a worker is storing may still fail, and the input would be lost.
   signal_close_request().connect([this] { return !buttons_.get_sensitive(); }, false);
-  keyboard::intercept(*this, [this](guint key) {
-    if (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter) return false;
-    GtkWidget* field = gtk_window_get_focus(gobj());
-    if (!GTK_IS_TEXT(field) && !GTK_IS_CHECK_BUTTON(field) && !GTK_IS_SWITCH(field)) return false;
-    Gtk::Widget& fields = pages_ ? *pages_->get_visible_child() : *content_;
-    const bool moved = fields.child_focus(Gtk::DirectionType::TAB_FORWARD);
-    if (!moved && !(pages_ && turn_page(*pages_))) this->accept();
-    return true;
+  work_by_enter(*this, accept, [this] {
+    return lead_on(pages_ ? *pages_->get_visible_child() : *content_) || (pages_ && turn_page(*pages_));
   });
 }
 

@@ -4,6 +4,7 @@
 #include "business/planning/roster.h"
 #include "data_dir.h"
 #include "platform_utils.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/new_day.h"
@@ -64,10 +65,11 @@ class DienstplanPage : public Page {
     head.add_overlay(at_top(picture_));
     empty_.set_vexpand();
     empty_.set_valign(Gtk::Align::CENTER);
+    Button& assign = button("Zuweisen", on(&DienstplanPage::assign)).suggested();
     add({head, grid_area_, empty_, status_,
-         row({captioned("Mitarbeiter:", member_.on_change(on(&DienstplanPage::forget_note))), captioned("Tag:", day_),
-              captioned("Schicht:", shift_), wide(note_.on_enter(on(&DienstplanPage::assign))),
-              button("Zuweisen", on(&DienstplanPage::assign)).suggested()})});
+         as_form(row({captioned("Mitarbeiter:", member_.on_change(on(&DienstplanPage::forget_note))),
+                      captioned("Tag:", day_), captioned("Schicht:", shift_), wide(note_), assign}),
+                 assign)});
     refill_each_day(*this);
   }
 

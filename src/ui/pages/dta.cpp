@@ -5,6 +5,7 @@
 #include "business/billing/dta_export.h"
 #include "business/billing/payer_keys.h"
 #include "platform_utils.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
 
@@ -23,7 +24,7 @@ class ExportTab : public View {
     year_.set(fmt::to_string(static_cast<int>(opened_on_.year())));
     Gtk::Box& fields = column({row({captioned("Monat (1-12):", month_), captioned("Jahr:", year_)}, Gap::wide),
                                captioned("Kostenträger (IK):", ik_)});
-    add({row({wide(fields), picture()}), buttons_, status_, log_});
+    add({row({wide(as_form(fields, check_, AtEnd::lead)), picture()}), buttons_, status_, log_});
   }
 
  private:
@@ -65,8 +66,8 @@ class ExportTab : public View {
   const base::dates::Date opened_on_ = base::dates::today();
   DigitsField month_{"1-12", 4}, year_{"2026", 6};
   TextField ik_{"Alle (leer lassen)", 20};
-  Gtk::Box& buttons_ = row(
-      {button("Prüfen", on(&ExportTab::check)), button("DTA exportieren", on(&ExportTab::export_month)).suggested()});
+  Button check_{"Prüfen", on(&ExportTab::check)};
+  Gtk::Box& buttons_ = row({check_, button("DTA exportieren", on(&ExportTab::export_month)).suggested()});
   StatusLine status_;
   Output log_;
 };

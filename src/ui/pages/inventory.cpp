@@ -1,6 +1,7 @@
 #include "ui/pages/inventory.h"
 
 #include "db/inventory_db.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 
@@ -69,10 +70,12 @@ class InventoryPage : public Page {
     items_.add_text("Status", tinted(status_of), 30);
     items_.add_column<ButtonsCell>("", Work(on(&InventoryPage::toggle_missing)), Work(on(&InventoryPage::remove)));
     purchased_.name_after("Anschaffung");
-    for (TextField* field : entries()) field->on_enter(on(&InventoryPage::store));
-    add({row({wide(name_), category_, condition_}), row({wide(serial_), wide(location_), wide(responsible_)}),
-         row({purchased_, value_, wide(note_), new_button("Gegenstand aufnehmen", on(&InventoryPage::store))}), status_,
-         separator(), row({refresh_button(on(&InventoryPage::refill)), count_}), items_});
+    Button& add_item = new_button("Gegenstand aufnehmen", on(&InventoryPage::store));
+    add({as_form(column({row({wide(name_), category_, condition_}),
+                         row({wide(serial_), wide(location_), wide(responsible_)}),
+                         row({purchased_, value_, wide(note_), add_item})}),
+                 add_item),
+         status_, separator(), row({refresh_button(on(&InventoryPage::refill)), count_}), items_});
   }
 
   void refill() override {

@@ -8,6 +8,7 @@
 #include "business/care/reporting.h"
 #include "db/remove_as_seen.h"
 #include "db/report_db.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
 #include "ui/shared/patient_drop_down.h"
@@ -25,11 +26,13 @@ namespace {
 class GeneratorTab : public View {
  public:
   explicit GeneratorTab(const AppState& state) : state_(state) {
-    add({row({captioned("Typ:", type_.on_change(on(&GeneratorTab::show_patient))), captioned("Format:", format_)},
-             Gap::wide),
-         row({captioned("Von:", from_), captioned("Bis:", to_),
-              captioned("Patient:", patient_.on_change(on(&GeneratorTab::choose_patient)))},
-             Gap::wide),
+    add({as_form(column({row({captioned("Typ:", type_.on_change(on(&GeneratorTab::show_patient))),
+                              captioned("Format:", format_)},
+                             Gap::wide),
+                         row({captioned("Von:", from_), captioned("Bis:", to_),
+                              captioned("Patient:", patient_.on_change(on(&GeneratorTab::choose_patient)))},
+                             Gap::wide)}),
+                 generate_),
          row({generate_.suggested(), export_,
               refresh_button(on(&GeneratorTab::show_history), "Verlauf aktualisieren")}),
          status_, preview_, heading("Bisher generierte Berichte:"), history_});

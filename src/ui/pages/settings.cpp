@@ -7,6 +7,7 @@
 #include "db/settings_db.h"
 #include "gkv/absender.h"
 #include "service_addresses.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/look/icons.h"
 #include "ui/look/styles.h"
@@ -93,7 +94,7 @@ class SettingsPage : public Page {
               "Kostenträger) angelegt. Dieser Button entfernt genau diese Testdaten – Ihre echten Daten bleiben "
               "unberührt."),
          button("Demo-Daten entfernen", on(&SettingsPage::remove_demo_data))});
-    add({status_, scrolled(form_), separator(),
+    add({status_, as_form(scrolled(form_), save_), separator(),
          row({save_.suggested(), button("Zurücksetzen", on(&SettingsPage::refill)), spacer(),
               button("Über Kestrowandelin", on(&SettingsPage::show_about))})});
   }

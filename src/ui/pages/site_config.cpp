@@ -4,6 +4,7 @@
 #include "api/site_reminders.h"
 #include "base/http.h"
 #include "service_addresses.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/excerpt.h"
 #include "ui/kit/kit.h"
 
@@ -67,7 +68,7 @@ class SiteConfigPage : public Page {
              {hint("Versendet Erinnerungen über Kestrowandelin (no-reply). Für Mitarbeiter die E-Mail ausstehend aus "
                    "den Modulen Personal (staff.email), für Rechnungen Kostenträger (payer.contact_email). Für den "
                    "Versand ist der Admin-Token der Pinnwand-Moderation auf der Website konfiguriert."),
-              row({wide(recipient_), kind_}), preview_, row({send_, relayed_})})},
+              as_form(row({wide(recipient_), kind_}), send_, AtEnd::lead), preview_, row({send_, relayed_})})},
         Gap::wide))});
   }
 

@@ -3,6 +3,7 @@
 #include "business/planning/task_rules.h"
 #include "db/task_db.h"
 #include "models/person.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
 #include "ui/kit/new_day.h"
@@ -52,9 +53,8 @@ class TasksPage : public Page {
     priority_.select(normal);
     due_.set_width_chars(18);
     due_.name_after("Fällig");
-    for (TextField* field : std::initializer_list<TextField*>{&title_, &due_}) field->on_enter(on(&TasksPage::create));
-    add({row({wide(title_), due_, priority_, patient_, new_button("Aufgabe anlegen", on(&TasksPage::create))}),
-         separator(),
+    Button& create = new_button("Aufgabe anlegen", on(&TasksPage::create));
+    add({as_form(row({wide(title_), due_, priority_, patient_, create}), create), separator(),
          row({refresh_button(on(&TasksPage::refresh_task_list)),
               with_tooltip(check_, "Aufgaben aus Regeln neu erzeugen — bestehende bleiben erhalten (keine Duplikate)"),
               wide(status_)}),

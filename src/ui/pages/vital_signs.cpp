@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "business/care/vital_signs.h"
 #include "ui/kit/columns.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/speech.h"
 #include "ui/shared/patient_drop_down.h"
@@ -51,22 +52,23 @@ class VitalSignsPage : public Page {
   explicit VitalSignsPage(const AppState& state)
       : Page("Vitalzeichen", "Erfassung von Blutdruck, Puls, Temperatur, Blutzucker, SpO₂, Gewicht und Schmerz."),
         state_(state) {
-    add({captioned("Patient:", patient_.on_change(on(&VitalSignsPage::choose_patient))),
-         row({wide(grid(
-                  {{name("Blutdruck", systolic_), row({systolic_, text("/"), diastolic_, hint("mmHg · Norm 120/80")})},
-                   line("Puls", heart_rate_, "bpm · Norm 60–80"),
-                   line("Temperatur", temperature_, "°C · Norm 36,5–37,5"),
-                   line("Blutzucker", blood_sugar_, "mg/dL · Norm <100")})),
-              grid({line("SpO₂", saturation_, "% · Norm 95–100"), line("Gewicht", weight_, "kg"),
-                    line("Schmerz (0–10)", pain_, "")})},
-             Gap::wide),
-         row({wide(captioned("Notizen:", wide(notes_))), recorded_by_,
-              button("Speichern", on(&VitalSignsPage::save)).suggested(),
-              refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")}),
-         unsaved_, status_, heading("Messverlauf"), column({titles_, history_}, Gap::none), trend_});
+    Button& save = button("Speichern", on(&VitalSignsPage::save)).suggested();
+    Gtk::Box& fields = column({captioned("Patient:", patient_.on_change(on(&VitalSignsPage::choose_patient))),
+                               row({wide(grid({{name("Blutdruck", systolic_),
+                                                row({systolic_, text("/"), diastolic_, hint("mmHg · Norm 120/80")})},
+                                               line("Puls", heart_rate_, "bpm · Norm 60–80"),
+                                               line("Temperatur", temperature_, "°C · Norm 36,5–37,5"),
+                                               line("Blutzucker", blood_sugar_, "mg/dL · Norm <100")})),
+                                    grid({line("SpO₂", saturation_, "% · Norm 95–100"), line("Gewicht", weight_, "kg"),
+                                          line("Schmerz (0–10)", pain_, "")})},
+                                   Gap::wide),
+                               row({wide(captioned("Notizen:", wide(notes_))), recorded_by_, save,
+                                    refresh_button(on(&VitalSignsPage::show_history), "Verlauf aktualisieren")})});
+    add({as_form(fields, save), unsaved_, status_, heading("Messverlauf"), column({titles_, history_}, Gap::none),
+         trend_});
     diastolic_.name_after("Diastolischer Blutdruck");
     speech::name(diastolic_, "Diastolischer Blutdruck");
-    for (SpinField* field : fields()) field->set_width_chars(5);
+    for (SpinField* field : this->fields()) field->set_width_chars(5);
   }
 
   // What was typed stays with its patient, whoever was chosen elsewhere meanwhile.

@@ -2,6 +2,7 @@
 
 #include "base/numbers.h"
 #include "db/patient_db.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -27,6 +28,7 @@ Result<std::int64_t> PersonField::value() const {
 
 void PersonField::show_name() {
   if (!names_.select(base::numbers::parse<std::int64_t>(id_.trimmed()).value_or(0))) names_.select(0);
+  mark_settled(names_, names_.chosen().value_or(0) != 0);
 }
 
 PersonField::Names patients() {

@@ -5,6 +5,7 @@
 #include "db/dta_keys_db.h"
 #include "db/invoice_db.h"
 #include "models/stammdaten.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -33,8 +34,9 @@ class FormTab : public View {
 
   void add_form(const Items& fields, const std::string& accept, sigc::slot<void()> work) {
     Gtk::Box& form = framed({}, fields);
-    append_to(form, {status_, button(accept, std::move(work)).suggested()});
-    add({form});
+    Button& button = kit::button(accept, std::move(work)).suggested();
+    append_to(form, {status_, button});
+    add({as_form(form, button)});
   }
 
   // `write` gives the sentence that tells of its success.

@@ -4,6 +4,7 @@
 #include "db/absence_db.h"
 #include "db/contact_db.h"
 #include "ui/kit/columns.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 #include "ui/pages/patient_detail/tabs.h"
@@ -29,17 +30,17 @@ class EntryTab : public RecordTab {
   virtual Result<> insert() = 0;
   virtual Result<> remove(std::int64_t id) = 0;
 
-  // Enter in a field does what the button does.
   void add_form(Item before, std::vector<TextField*> fields, const std::string& adding, const std::string& removing) {
     fields_ = std::move(fields);
     removing_ = removing;
     Items line{before};
     for (TextField* field : fields_) {
       field->set_width_chars(8);
-      line.push_back(wide(field->on_enter(on(&EntryTab::add_record))));
+      line.push_back(wide(field));
     }
-    line.push_back(new_button(adding, on(&EntryTab::add_record)));
-    add({row(line), status_, column({titles_, records_}, Gap::none)});
+    Button& add_it = new_button(adding, on(&EntryTab::add_record));
+    line.push_back(add_it);
+    add({as_form(row(line), add_it), status_, column({titles_, records_}, Gap::none)});
   }
 
   void fill(Result<std::vector<Record>> records, const Text& none) {

@@ -3,6 +3,7 @@
 #include "db/pinnwand_db.h"
 #include "service_addresses.h"
 #include "sync/notice_board.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/excerpt.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
@@ -84,10 +85,11 @@ class PinnwandPage : public Page {
               create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
              Gap::wide),
          nothing_yet_, lines_, separator(),
-         row({icons::icon(drawings::globe, 18, icon_color), heading("Pinnwand-Server (PHP-API)").one_line(),
-              wide(with_tooltip(url_, "Basis-URL des Pinnwand-Servers")),
-              wide(with_tooltip(token_, "X-Admin-Token – muss mit ADMIN_TOKEN auf dem Server übereinstimmen")),
-              with_tooltip(save_, "Server-URL und Admin-Token speichern")}),
+         as_form(row({icons::icon(drawings::globe, 18, icon_color), heading("Pinnwand-Server (PHP-API)").one_line(),
+                      wide(with_tooltip(url_, "Basis-URL des Pinnwand-Servers")),
+                      wide(with_tooltip(token_, "X-Admin-Token – muss mit ADMIN_TOKEN auf dem Server übereinstimmen")),
+                      with_tooltip(save_, "Server-URL und Admin-Token speichern")}),
+                 save_),
          row({with_tooltip(load_, "Lädt alle freigegebenen Einträge von der PHP-API (GET /api/pinnwand)"),
               with_tooltip(publish_,
                            "Reicht alle lokal neu erstellten Einträge über die PHP-API ein (POST /api/pinnwand) – sie "

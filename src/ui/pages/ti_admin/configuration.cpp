@@ -1,4 +1,5 @@
 #include "business/telematics/ti_texts.h"
+#include "ui/kit/enter.h"
 #include "ui/pages/ti_admin/tabs.h"
 
 namespace ui::ti_admin {
@@ -19,11 +20,13 @@ Text line_of(const Readiness& readiness) {
 class ConfigTab : public Tab {
  public:
   explicit ConfigTab(Backend& backend) : Tab(backend) {
-    add({captioned_grid({{"Institutionskennung (IK):", institution_},
-                         {"Arbeitsplatz-ID (WPS):", workplace_},
-                         {"Telematik-ID:", telematik_id_},
-                         {"KIM-Endpunkt (optional):", endpoint_}}),
-         simulated_,
+    Button& save = button("Konfiguration speichern", on(&ConfigTab::save)).suggested();
+    add({as_form(column({captioned_grid({{"Institutionskennung (IK):", institution_},
+                                         {"Arbeitsplatz-ID (WPS):", workplace_},
+                                         {"Telematik-ID:", telematik_id_},
+                                         {"KIM-Endpunkt (optional):", endpoint_}}),
+                         simulated_}),
+                 save),
          framed(
              "Karten- & Signatur-Bereitschaft",
              {signature_, gateway_,
@@ -32,7 +35,7 @@ class ConfigTab : public Tab {
                    "kann die eGK durch eine digitale Identität (HSM-B) ersetzt werden. Dieses Programm liest die eGK "
                    "nicht selbst; es signiert KIM-Nachrichten mit dem eigenen QES-Zertifikat und nutzt den Konnektor "
                    "als TI-Gateway.")}),
-         row({button("Konfiguration speichern", on(&ConfigTab::save)).suggested(), test_}), output_});
+         row({save, test_}), output_});
   }
 
   // What was typed stays, unless somebody else has stored another configuration meanwhile.

@@ -1,6 +1,7 @@
 #include "business/telematics/elnw.h"
 
 #include "base/text.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/excerpt.h"
 #include "ui/pages/ti_admin/tabs.h"
 
@@ -27,10 +28,12 @@ class ElnwTab : public Tab {
               "mit Name, Zeitpunkt, Verfahren und Einwilligungswortlaut erfasst; der Pflegedienst signiert zusätzlich "
               "mit "
               "KX_KIM_CERT_PEM / KX_KIM_KEY_PEM (QES-CMS)."),
-         row({patient_.on_other_patient(PatientIdField::Unknown::slip, on(&ElnwTab::forget)), name_beside(patient_),
-              wide(recipient_), from_, to_}),
-         captioned_above("Leistungen:", services_), row({wide(name_), captioned("Verfahren:", method_)}),
-         captioned_above("Wortlaut der Einwilligung:", consent_), confirmed_,
+         as_form(
+             column({row({patient_.on_other_patient(PatientIdField::Unknown::slip, on(&ElnwTab::forget)),
+                          name_beside(patient_), wide(recipient_), from_, to_}),
+                     captioned_above("Leistungen:", services_), row({wide(name_), captioned("Verfahren:", method_)}),
+                     captioned_above("Wortlaut der Einwilligung:", consent_), confirmed_}),
+             send_, AtEnd::lead),
          row({send_.suggested(), button("Nachweise anzeigen", on(&ElnwTab::list)), take_over_}), proofs_});
     const auto keyboard = Gtk::EventControllerFocus::create();
     keyboard->signal_leave().connect(on(&ElnwTab::forget_list));

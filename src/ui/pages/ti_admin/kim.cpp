@@ -1,3 +1,4 @@
+#include "ui/kit/enter.h"
 #include "ui/kit/excerpt.h"
 #include "ui/pages/ti_admin/tabs.h"
 
@@ -24,7 +25,8 @@ class KimTab : public Tab {
          framed("Strukturierter Pflegebericht senden",
                 {hint("Wählt automatisch Patientendaten + erbrachte Leistungen aus der Datenbank und sendet einen "
                       "strukturierten Pflegebericht als KIEP-Nachricht über den aktiven TI-Adapter."),
-                 row({wide(recipient_), patient_, name_beside(patient_), send_.suggested()})}),
+                 as_form(row({wide(recipient_), patient_, name_beside(patient_), send_.suggested()}), send_,
+                         AtEnd::lead)}),
          heading("Empfangene Nachrichten"), messages_, count_});
   }
 

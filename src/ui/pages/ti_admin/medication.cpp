@@ -1,5 +1,6 @@
 #include "business/telematics/medication_service.h"
 #include "business/telematics/pio.h"
+#include "ui/kit/enter.h"
 #include "ui/pages/ti_admin/tabs.h"
 
 namespace ui::ti_admin {
@@ -13,11 +14,14 @@ class MedicationSection : public Tab {
  public:
   explicit MedicationSection(Backend& backend) : Tab(backend) {
     add({heading("eML / eMP — Medikationsliste und -plan"),
-         row({patient_.on_other_patient(PatientIdField::Unknown::somebody, sigc::hide(on(&MedicationSection::forget))),
-              name_beside(patient_), prescribed_}),
-         hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. 02567012 | Ibuprofen "
-              "400 mg | 1-0-1 | active | 2026-01-01 | 2026-02-01 | Dr. Muster)"),
-         lines_, record_});
+         as_form(column({row({patient_.on_other_patient(PatientIdField::Unknown::somebody,
+                                                        sigc::hide(on(&MedicationSection::forget))),
+                              name_beside(patient_), prescribed_}),
+                         hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. "
+                              "02567012 | Ibuprofen 400 mg | 1-0-1 | active | 2026-01-01 | 2026-02-01 | Dr. Muster)"),
+                         lines_}),
+                 upload_list_, AtEnd::lead),
+         record_});
   }
 
  private:
@@ -77,8 +81,9 @@ class MedicationSection : public Tab {
   Button prescribed_{"eRezepte übernehmen", on(&MedicationSection::take_prescribed)};
   NoteField lines_{3};
   bool forgotten_ = false;
+  Button upload_list_{"eML in ePA hochladen", on(&MedicationSection::upload, &upload_list, "eML hochgeladen. ID: ")};
   Gtk::Box& record_ =
-      row({button("eML in ePA hochladen", on(&MedicationSection::upload, &upload_list, "eML hochgeladen. ID: ")),
+      row({upload_list_,
            button("eMP in ePA hochladen", on(&MedicationSection::upload, &upload_plan, "eMP hochgeladen. ID: ")),
            button("eMP aus ePA laden", on(&MedicationSection::load))});
 };
@@ -87,21 +92,23 @@ class TransferSection : public Tab {
  public:
   explicit TransferSection(Backend& backend) : Tab(backend) {
     using Sheet = Ueberleitungsbogen;
+    Button& show = button("XML anzeigen", on(&TransferSection::print, &business::pio::to_xml));
     add({heading("PIO — Überleitungsbogen"),
-         grid({{wide(row({field(&Sheet::patienten_id, patient_, "Patienten-ID"), name_beside(patient_)})),
-                field(&Sheet::patientenname, "Name der pflegebedürftigen Person"),
-                field(&Sheet::datum, fmt::format("Datum ({})", base::dates::format(base::dates::today())))},
-               {field(&Sheet::einrichtung_von, "Einrichtung von"),
-                field(&Sheet::einrichtung_nach, "Einrichtung nach (Pflegeheim / Dienst)"),
-                field(&Sheet::anlass, "Anlass (Entlassung / Verlegung / Übergabe)")},
-               {field(&Sheet::pflegegrad, "Pflegegrad"), field(&Sheet::diagnose, "Diagnose"),
-                field(&Sheet::medikation, "Medikation")},
-               {field(&Sheet::pflegestatus, "Pflegestatus"), field(&Sheet::massnahmen, "Maßnahmen"),
-                field(&Sheet::risiken, "Risiken")},
-               {field(&Sheet::kompetenz, "Kompetenz / Ansprechpartner"),
-                row({button("XML anzeigen", on(&TransferSection::print, &business::pio::to_xml)),
-                     button("FHIR anzeigen", on(&TransferSection::print, &business::pio::to_fhir_text)), upload_})}},
-              Gap::tight),
+         as_form(grid({{wide(row({field(&Sheet::patienten_id, patient_, "Patienten-ID"), name_beside(patient_)})),
+                        field(&Sheet::patientenname, "Name der pflegebedürftigen Person"),
+                        field(&Sheet::datum, fmt::format("Datum ({})", base::dates::format(base::dates::today())))},
+                       {field(&Sheet::einrichtung_von, "Einrichtung von"),
+                        field(&Sheet::einrichtung_nach, "Einrichtung nach (Pflegeheim / Dienst)"),
+                        field(&Sheet::anlass, "Anlass (Entlassung / Verlegung / Übergabe)")},
+                       {field(&Sheet::pflegegrad, "Pflegegrad"), field(&Sheet::diagnose, "Diagnose"),
+                        field(&Sheet::medikation, "Medikation")},
+                       {field(&Sheet::pflegestatus, "Pflegestatus"), field(&Sheet::massnahmen, "Maßnahmen"),
+                        field(&Sheet::risiken, "Risiken")},
+                       {field(&Sheet::kompetenz, "Kompetenz / Ansprechpartner"),
+                        row({show, button("FHIR anzeigen", on(&TransferSection::print, &business::pio::to_fhir_text)),
+                             upload_})}},
+                      Gap::tight),
+                 show, AtEnd::lead),
          output_});
     patient_.on_other_patient(PatientIdField::Unknown::slip, on(&TransferSection::forget));
   }
