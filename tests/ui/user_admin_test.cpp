@@ -73,6 +73,10 @@ TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
   screen.click("Bearbeiten", 2);  // gast
   const std::string before = *user("gast").sync_token;
   screen.click("Token generieren");
+  screen.click("Cancel");
+  EXPECT_EQ(user("gast").sync_token, before);
+  screen.click("Token generieren");
+  screen.click("OK");
   const std::string token = *user("gast").sync_token;
   EXPECT_NE(token, before);
   EXPECT_TRUE(screen.shows(token));
@@ -91,6 +95,7 @@ TEST_F(UserAdmin, EditsAnAccountAndShowsWhatIsStored) {
 TEST_F(UserAdmin, RefusesANameTwiceAndAnAccountThatSomebodyElseChanged) {
   screen.click("Bearbeiten", 2);  // gast
   screen.click("Token generieren");
+  screen.click("OK");
   screen.type("Anzeigename:", " BENUTZER");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Diesen Anzeigenamen hat schon ein anderes Konto."));

@@ -104,7 +104,7 @@ class EditForm : public AccountForm {
     show_token();
     add({captioned("Aktiv:", active_), separator(), roles(state, user.roles), separator(),
          heading("P2P-Synchronisation"), captioned("Sync erlaubt:", sync_), token_,
-         row({button("Token generieren", on(&EditForm::generate_token)),
+         row({button("Token generieren", on(&EditForm::ask_to_generate_token)),
               button("Token entfernen", on(&EditForm::clear_token)), button("Kopieren", on(&EditForm::copy_token)),
               button("QR-Code", on(&EditForm::show_qr))}),
          separator(), password("Neues Passwort (leer lassen = nicht ändern):", "Neues Passwort eingeben"),
@@ -130,6 +130,13 @@ class EditForm : public AccountForm {
     return true;
   }
 
+  void ask_to_generate_token() {
+    // Another one may have been stored since the form was opened.
+    const auto now = with_store(&UserDb::get_user_by_id, user_.id);
+    if (!has_token() && now && (!*now || (**now).sync_token.value_or("").empty())) return generate_token();
+    ask_to_delete(this, fmt::format("Gespeicherten Sync-Token von „{}“ ersetzen?", user_.display_name),
+                  on(&EditForm::generate_token));
+  }
   void generate_token() {
     write_token(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
   }
