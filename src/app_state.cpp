@@ -10,6 +10,7 @@
 #include "db/user_db.h"
 #include "models/person.h"
 #include "sync/db_sync.h"
+#include "ui/kit/keyboard.h"
 
 namespace app_state {
 namespace {
@@ -64,7 +65,10 @@ bool AppState::may_open(const std::string& page) const {
 }
 
 void AppState::navigate(const std::string& page) const {
-  if (Gtk::Stack* stack = cells_->stack.get(); stack && may_open(page)) stack->set_visible_child(page);
+  Gtk::Stack* stack = cells_->stack.get();
+  if (!stack || !may_open(page)) return;
+  stack->set_visible_child(page);
+  ui::keyboard::follow_into(*stack->get_visible_child());  // also where it was in front already
 }
 
 void AppState::when_shown(const std::string& page, sigc::slot<void()> refill) const {

@@ -6,6 +6,7 @@
 
 #include "support/hand.h"
 #include "support/screen.h"
+#include "ui/kit/keyboard.h"
 #include "ui/shell/pages.h"
 
 using namespace ui;
@@ -95,6 +96,21 @@ TEST_F(AppWindow, TheSidebarFollowsThePageSearch) {
     double left = 0, top = 0;
     entry.translate_coordinates(sidebar, 0, 0, left, top);
     EXPECT_TRUE(top >= 0 && top + entry.get_height() <= sidebar.get_height()) << name << " at " << top;
+  }
+}
+
+TEST_F(AppWindow, ThePageSearchLeadsIntoThePageAlsoWhereThatIsInFront) {
+  start();
+  support::Hand hand;
+  for (const char* key : {"ctrl+f", "Escape"}) hand.key(key);  // which scrolls to its button
+  for (int time = 0; time < 2; ++time) {
+    hand.click("Seite suchen …");
+    hand.type("einstell");
+    ASSERT_TRUE(screen.until([&] { return screen.shows("Einstellungen  Verwaltung"); }));
+    hand.key("Tab");
+    hand.key("Return");
+    EXPECT_EQ(page(), "settings");
+    EXPECT_TRUE(keyboard::is_in(*screen.all<Gtk::Stack>().front()->get_visible_child()));
   }
 }
 

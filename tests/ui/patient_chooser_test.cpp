@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/windows.h"
 
@@ -53,6 +54,18 @@ TEST_F(PatientChooserTest, FindsChoosesAndClearsThePatient) {
   EXPECT_TRUE(screen.shows("Aktuell: Seán O'Brien & <Söhne> (ID:2)"));
   screen.click("Kontext löschen");
   EXPECT_EQ(screen.state.get_current_patient_id(), std::nullopt);
+}
+
+TEST_F(PatientChooserTest, EnterLeadsToTheFirstFoundAndTheNextOneChoosesHer) {
+  add_patients("('Eva', 'Zimmer'), ('Ida', 'Abel'), ('Eva', 'Bach')");
+  support::Hand hand;
+  hand.click("Patient");
+  hand.type("eva");
+  hand.key("Return");
+  EXPECT_EQ(screen.state.get_current_patient_id(), std::nullopt);
+  hand.pause();
+  hand.key("Return");
+  EXPECT_EQ(screen.state.get_current_patient_id(), 3);
 }
 
 TEST_F(PatientChooserTest, MakesWidgetsOnlyForThePatientsInSight) {

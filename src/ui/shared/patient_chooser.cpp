@@ -1,6 +1,7 @@
 #include "ui/shared/patient_chooser.h"
 
 #include "db/patient_db.h"
+#include "ui/kit/keyboard.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
 #include "ui/look/drawings.h"
@@ -20,6 +21,7 @@ class PatientChooser : public Gtk::Popover, public Handlers {
     clear.set_child(*icons::icon_label(drawings::cross, 14, "#c8ccd4", "Kontext löschen"));
     search_.property_placeholder_text() = "Patient suchen …";
     search_.signal_search_changed().connect(on(&PatientChooser::refill));
+    keyboard::intercept(search_, on(&PatientChooser::lead_to_first));
     search_.signal_stop_search().connect(sigc::mem_fun(*this, &PatientChooser::popdown));
     Gtk::Box& content = column({status_, clear, found_, search_});
     content.set_size_request(540, 500);
@@ -50,6 +52,14 @@ class PatientChooser : public Gtk::Popover, public Handlers {
     found_.fill(with_store(&PatientDb::names, search_.get_text().raw()), "Keine Patienten gefunden.",
                 "Patienten nicht lesbar: ");
     found_.scroll_to_top();
+  }
+
+  // Only there: nobody shall work on somebody whose name they have not seen.
+  bool lead_to_first(guint key) {
+    if (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter) return false;
+    refill();  // the search waits a moment after each letter
+    if (!found_.records().empty()) utils::focus_in_place(found_);
+    return true;
   }
 
   void choose(std::int64_t id) {
