@@ -179,6 +179,7 @@ void show_status(Gtk::Image& image, Label& label, const std::string& icon, const
   else
     image.set(icons::icon_texture(icon, 16, theme::legible(icon_color)));
   label.set(text);
+  speech::say(label, label.get_text());
 }
 
 Text small_print(const Text& text) { return small(colored("gray", text)); }

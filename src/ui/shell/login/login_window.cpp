@@ -129,10 +129,11 @@ void LoginWindow::ask_again() {
 void LoginWindow::follow_typing() {
   const bool empty = password_.typed().empty();
   enter_button_.set_sensitive(!empty);
+  constexpr char typed[] = "Passwort eingegeben – Anmelden klicken";
   if (empty)
     ask_for_password();
-  else
-    show_status("", colored("blue", "Passwort eingegeben – Anmelden klicken"));
+  else if (status_label_.get_text() != typed)  // a screen reader would say it again at each letter
+    show_status("", colored("blue", typed));
 }
 
 // The arrow keys go on through the accounts, although the entry has taken the keyboard.
