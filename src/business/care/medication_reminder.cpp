@@ -37,7 +37,7 @@ std::vector<Dose> due_doses(const Medication& medication, DateTime now, const Do
   const auto windows = planned(medication);
   for (std::size_t slot = 0; slot < windows.size(); ++slot) {
     const Dose dose{day_of(slot, now), medication.id, slot};
-    if (!windows[slot] || !medication.valid_on(dose.day)) continue;
+    if (!windows[slot] || !medication_timing::is_taken_on(medication, dose.day)) continue;
     const auto time = medication_timing::since_day_began(slot, now);
     if (windows[slot]->contains(time) || (windows[slot]->from <= time && announced.contains(dose))) due.push_back(dose);
   }

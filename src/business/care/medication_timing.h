@@ -5,7 +5,6 @@
 #include <cstddef>
 #include <optional>
 #include <string>
-#include <string_view>
 
 #include "base/dates.h"
 #include "models/medication.h"
@@ -28,9 +27,8 @@ inline constexpr std::array day_slots = {DaySlot{"Morgens", std::chrono::hours(6
 template <class Value>
 using PerSlot = std::array<Value, day_slots.size()>;
 
-// The slots that a timing text names: by a pattern ("1-0-½"), else by words ("2 Tabletten abends"), else by a "1" at
-// its front, which is taken in the morning ("1x täglich").
-PerSlot<bool> slots_of(std::string_view timing);
+// The slot that is nearest to a time of day, among the others only where there is none of these.
+std::size_t nearest_slot(std::chrono::minutes time, const PerSlot<bool>& of);
 
 // The day whose dose is meant by a slot at that moment. The day does not end at midnight, but when the morning slot
 // begins; only the morning's dose is the new day's from midnight on.
@@ -48,5 +46,7 @@ std::chrono::minutes since_day_began(std::size_t slot, base::dates::DateTime now
 // The doses of a day as the medicine's plan has them. A fixed time stands for one slot, the nearest; beside it only a
 // pattern's other slots count.
 PerSlot<std::optional<Window>> planned(const models::medication::Medication& medication);
+// Not where the medicine is not valid, or is for other weekdays.
+bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day);
 
 }  // namespace business::medication_timing

@@ -1,0 +1,408 @@
+#include "business/care/timing_text.h"
+
+#include <algorithm>
+#include <array>
+#include <string>
+#include <vector>
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace business::timing_text {
+namespace {
+
+namespace text = base::text;
+using namespace std::chrono_literals;
+using medication_timing::nearest_slot;
+using std::chrono::minutes;
+
+constexpr std::string_view number_characters = "0123456789.,/";
+
+void skip_blanks(std::string_view& rest) { rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size())); }
+
+std::string_view take_while(std::string_view& rest, auto belongs) {
+  const auto end = std::ranges::find_if_not(rest, belongs);
+  const std::string_view taken(rest.begin(), end);
+  rest.remove_prefix(taken.size());
+  return taken;
+}
+
+bool is_digit(char c) { return c >= '0' && c <= '9'; }
+// Whatever is not ASCII is a letter here, but for quotation marks, which nobody writes into a plan.
+bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c & 0x80); }
+
+bool is_one_of(std::string_view word, const auto& words) { return std::ranges::count(words, word) > 0; }
+
+// One form for all dashes, blanks and fractions. Of a number, only whether it is above 0 counts.
+std::string plain(std::string_view timing) {
+  std::string plain = text::lower(timing);
+  for (const char* dash : {"–", "—", "\u2011"}) plain = text::replace_all(std::move(plain), dash, "-");
+  for (const char* blank : {"\u00A0", "\u202F", "\t", "\n"}) plain = text::replace_all(std::move(plain), blank, " ");
+  for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
+  return text::replace_all(std::move(plain), "×", "x");
+}
+
+std::vector<std::string_view> words_of(std::string_view rest) {
+  std::vector<std::string_view> words;
+  while (!rest.empty()) {
+    const auto word = take_while(rest, is_letter);
+    if (word.empty())
+      rest.remove_prefix(1);
+    else
+      words.push_back(word);
+  }
+  return words;
+}
+
+std::string_view next_word(std::string_view rest) {
+  rest.remove_prefix(std::min(rest.find_first_not_of(" ./"), rest.size()));
+  return take_while(rest, is_letter);
+}
+
+// "8", "08:30" and "8.30"
+std::optional<minutes> time_of_day(std::string_view written) {
+  const std::size_t end = std::min(written.find_first_of(":."), written.size());
+  const auto hour = base::numbers::parse<int>(written.substr(0, end));
+  const auto minute = end == written.size() ? 0 : base::numbers::parse<int>(written.substr(end + 1));
+  if (!hour || !minute || *hour < 0 || *hour > 24 || *minute < 0 || *minute > 59) return std::nullopt;
+  return (std::chrono::hours(*hour) + minutes(*minute)) % 24h;
+}
+
+struct Pattern {
+  PerSlot<bool> marked{};
+  PerSlot<std::optional<minutes>> clock{};
+  std::string_view rest;  // behind its last number
+};
+
+// Three or four numbers joined by "-". Behind each may stand a word, and behind the last anything.
+std::optional<Pattern> read_pattern(std::string_view rest) {
+  Pattern pattern;
+  std::vector<std::optional<minutes>> times;
+  std::size_t places = 0;
+  bool has_number = false, has_colons = true;
+  std::string_view word;
+  while (places < pattern.marked.size()) {
+    skip_blanks(rest);
+    const char* const begin = rest.data();
+    const auto number = take_while(rest, [](char c) { return number_characters.find(c) != std::string_view::npos; });
+    if (number.empty() && !rest.empty() && rest.front() != '-') break;
+    has_number |= !number.empty();
+    pattern.marked[places++] = number.find_first_of("123456789") != std::string_view::npos;
+    pattern.rest = rest;
+    has_colons &= rest.starts_with(':');
+    if (rest.starts_with(':')) take_while(rest, [](char c) { return is_digit(c) || c == ':'; });
+    times.push_back(time_of_day({begin, static_cast<std::size_t>(rest.data() - begin)}));
+    skip_blanks(rest);
+    word = {};
+    if (!number.empty()) word = take_while(rest, [](char c) { return c != ' ' && c != '-'; });
+    skip_blanks(rest);
+    if (!rest.starts_with('-')) break;
+    rest.remove_prefix(1);
+  }
+  if (!has_number || places < 3) return std::nullopt;
+
+  // "6-14-22 Uhr" says when, and not how much.
+  if (!has_colons && !word.starts_with("uhr") && word != "h") return pattern;
+  for (auto time = times.begin(); time != times.end(); ++time)
+    if (!*time || std::find(times.begin(), time, *time) != time) return pattern;
+  PerSlot<bool> free{true, true, true, true};
+  pattern.marked = {};
+  for (const auto& time : times) {
+    const std::size_t slot = nearest_slot(*time, free);
+    free[slot] = false;
+    pattern.marked[slot] = true;
+    pattern.clock[slot] = time;
+  }
+  return pattern;
+}
+
+PerSlot<bool> read_words(const std::vector<std::string_view>& words) {
+  PerSlot<bool> marked{};
+  for (const std::string_view word : words) {
+    constexpr PerSlot<std::string_view> beginnings{"morgen", "mittag", "abend", "nacht"};
+    for (std::size_t slot = 0; slot < marked.size(); ++slot) marked[slot] |= word.starts_with(beginnings[slot]);
+    marked[0] |= word == "früh" || word == "frühstück" || word == "frühmorgens";
+  }
+  return marked;
+}
+
+bool any(const PerSlot<bool>& slots) { return std::ranges::count(slots, true) > 0; }
+
+bool means_daily(std::string_view word) { return word.starts_with("tägl") || word == "tgl" || word == "tag"; }
+bool means_weekly(std::string_view word) { return word.starts_with("wöchentl") || word == "woche"; }
+bool means_times(std::string_view word) { return word == "x" || word == "mal"; }
+
+// By its place from Monday on.
+std::optional<std::size_t> weekday(std::string_view word) {
+  constexpr std::array<std::string_view, 7> names{"montag",  "dienstag", "mittwoch", "donnerstag",
+                                                  "freitag", "samstag",  "sonntag"};
+  if (word == "sonnabend" || word == "sonnabends") return 5;
+  for (std::size_t day = 0; day < names.size(); ++day)
+    if (word == names[day] || word == names[day].substr(0, 2) ||
+        (word.ends_with('s') && word.substr(0, word.size() - 1) == names[day]))
+      return day;
+  return std::nullopt;
+}
+
+// Reads the texts of a plan for as long as they hold nothing but one dose, when it is taken, and a few words that
+// change neither. Any other word may turn the meaning round ("außer montags", "montags Pause").
+class PlainWords {
+ public:
+  explicit PlainWords(std::string_view timing) : timing_(timing) {
+    read(timing);
+    in_timing_ = false;
+  }
+
+  void read(std::string_view text) {
+    while (plain_) {
+      text.remove_prefix(std::min(text.find_first_not_of(" .,;:!()+&/"), text.size()));
+      if (text.empty()) break;
+      if (is_digit(text.front()))
+        read_number(text);
+      else if (text.front() == '-')
+        range_ = last_day_.has_value(), text.remove_prefix(1);
+      else
+        read_word(text);
+    }
+    plain_ &= !range_;
+  }
+
+  // None where "Mo" and "Mi" may also be "morgens" and "mittags".
+  std::bitset<7> weekdays() const {
+    const bool sure = (days_ & ~std::bitset<7>(0b101)).any() || written_out_ || weekly_ || slots_;
+    return plain_ && !daily_ && sure ? days_ : std::bitset<7>();
+  }
+
+  // At the timing's front or behind plain words. One for certain days counts only where these are understood.
+  std::optional<Pattern> pattern() const {
+    if (const auto front = read_pattern(timing_)) return front;
+    return for_some_days_ && weekdays().none() ? std::nullopt : pattern_;
+  }
+
+ private:
+  void read_number(std::string_view& rest) {
+    plain_ &= !range_;
+    last_day_.reset();
+    may_have_unit_ = true;
+    if (const auto pattern = read_pattern(rest)) {
+      // "1 Tablette 0-0-1" is one dose, "1 Tablette, montags 2-0-0" are two.
+      plain_ &= !pattern_ && !slots_ && !has_time_ && !(has_dose_ && day_since_dose_);
+      if (plain_ && in_timing_) pattern_ = pattern, for_some_days_ = days_.any() || weekly_ || not_daily_;
+      has_dose_ = true;
+      name_slots(pattern->marked);
+      rest = pattern->rest;
+      return;
+    }
+    auto number = take_while(rest, [](char c) { return is_digit(c) || std::string_view(".,/:").find(c) != -1UL; });
+    if (number.ends_with(',') || number.ends_with('/')) number.remove_suffix(1);
+    const auto word = next_word(rest);
+    if (number.ends_with('.') && weekday(word)) return;                       // "jeden 2. Montag"
+    plain_ &= !number.ends_with('.') && std::ranges::count(number, '.') < 2;  // the others are dates
+    if (means_times(word)) {
+      rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
+      const auto how_often = next_word(rest);
+      const bool says = means_daily(how_often) || means_weekly(how_often) || how_often == "pro" || how_often == "am" ||
+                        how_often == "die";
+      plain_ &= !has_count_ && (says || (number == "1" && !day_since_dose_));
+      has_count_ = true;
+    } else if (word == "uhr" || word == "h" || number.find(':') != std::string_view::npos) {
+      plain_ &= !has_time_;
+      has_time_ = true;
+    } else {
+      plain_ &= !has_dose_;
+      has_dose_ = true;
+    }
+  }
+
+  void read_word(std::string_view& rest) {
+    constexpr std::array units{"tbl",     "tabl", "tablette", "tabletten", "kps",      "kapsel",  "kapseln", "tr",
+                               "trpf",    "gtt",  "tropfen",  "btl",       "beutel",   "mg",      "µg",      "mcg",
+                               "ml",      "ie",   "einheit",  "einheiten", "hub",      "hübe",    "stück",   "stk",
+                               "spritze", "amp",  "ampulle",  "pen",       "pflaster", "zäpfchen"};
+    constexpr std::array known{"nur", "jeden", "jede", "immer", "am",  "um",   "uhr", "h",   "und",      "u",
+                               "x",   "pro",   "die",  "zum",   "zur", "oral", "sc",  "mal", "nüchtern", "einmal"};
+    constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
+    const auto word = take_while(rest, is_letter);
+    if (const auto day = weekday(word)) return name_day(*day, word.size() > 2);
+    plain_ &= !range_;
+    const bool to_day = word == "bis" && last_day_;
+    last_day_ = to_day ? last_day_ : std::nullopt;
+    range_ = to_day;
+    const bool unit = is_one_of(word, units);
+    const auto slots = read_words({word});
+    if (to_day) return;
+    if (means_daily(word)) {
+      daily_ = true;
+    } else if (word == "nicht" && means_daily(next_word(rest))) {
+      rest.remove_prefix(static_cast<std::size_t>(next_word(rest).data() + next_word(rest).size() - rest.data()));
+      not_daily_ = true;
+    } else if (means_weekly(word)) {
+      weekly_ = true;
+    } else if (any(slots)) {
+      name_slots(slots);
+    } else if (unit) {
+      plain_ &= may_have_unit_;
+    } else if (word.size() == 1 && letters_of_routes_and_units.find(word[0]) != std::string_view::npos) {
+      return;
+    } else {
+      plain_ &= is_one_of(word, known);
+    }
+    may_have_unit_ = false;
+  }
+
+  void name_day(std::size_t day, bool written_out) {
+    for (std::size_t between = range_ ? *last_day_ : day; between != day; between = (between + 1) % 7)
+      days_.set(between);
+    days_.set(day);
+    last_day_ = day;
+    range_ = may_have_unit_ = false;
+    written_out_ |= written_out;
+    day_since_dose_ |= has_dose_;
+    day_since_slots_ |= slots_.has_value();
+  }
+
+  // "morgens, montags abends" is no medicine for Mondays.
+  void name_slots(const PerSlot<bool>& named) {
+    plain_ &= !day_since_slots_ || named == slots_;
+    if (!slots_) slots_.emplace();
+    for (std::size_t slot = 0; slot < named.size(); ++slot) (*slots_)[slot] |= named[slot];
+  }
+
+  const std::string_view timing_;
+  std::optional<Pattern> pattern_;
+  std::optional<PerSlot<bool>> slots_;
+  std::bitset<7> days_;
+  std::optional<std::size_t> last_day_;  // right before this place
+  bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
+  bool has_dose_ = false, has_count_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
+  bool daily_ = false, not_daily_ = false, weekly_ = false, written_out_ = false, for_some_days_ = false;
+};
+
+// "18 Uhr", "12 und 18 Uhr", "18:00"
+bool begins_with_time(std::string_view plain, const std::vector<std::string_view>& words) {
+  const auto unit = std::ranges::find_if(words, [](auto word) { return word != "und" && word != "bis"; });
+  if (unit != words.end() && *unit == "uhr") return true;
+  const auto digits = plain.substr(0, plain.find_first_not_of("0123456789.:"));
+  return base::dates::parse_time(text::replace_all(std::string(digits), ".", ":")).has_value();
+}
+
+// "Nicht nach 16 Uhr" is no time at which it is taken.
+std::vector<minutes> times_in(std::string_view rest) {
+  constexpr std::array limits{"nach", "vor", "bis", "ab"};
+  std::vector<minutes> times;
+  std::string_view before;
+  while (!rest.empty()) {
+    const auto number = take_while(rest, [](char c) { return is_digit(c) || c == ':' || c == '.'; });
+    const auto word = take_while(rest, is_letter);
+    if (!word.empty()) before = word;
+    if (number.empty() && word.empty()) rest.remove_prefix(1);
+    const auto hour = base::numbers::parse<int>(number.substr(0, number.find_first_of(":.")));
+    if (!hour || !word.empty()) continue;
+    skip_blanks(rest);
+    if (!rest.starts_with("uhr") && number.find(':') == std::string_view::npos) continue;
+    if (!is_one_of(before, limits)) times.push_back(time_of_day(number).value_or(std::chrono::hours(*hour % 24)));
+  }
+  return times;
+}
+
+// "2x täglich", "3 mal am Tag", "3x 20 Tropfen tgl.", but not "max. 3x tgl." and "1-2x täglich"
+std::size_t doses_a_day(std::string_view rest) {
+  constexpr std::array limits{"max", "maximal", "höchstens", "bis", "zu"};
+  std::string_view before;
+  for (char sign = ' '; !rest.empty();) {
+    const auto word = take_while(rest, is_letter);
+    if (!word.empty()) before = word;
+    const auto number = take_while(rest, is_digit);
+    if (number.empty()) {
+      if (word.empty()) sign = rest.front(), rest.remove_prefix(1);
+      continue;
+    }
+    if (sign == '-' || is_one_of(before, limits) || !means_times(next_word(rest))) continue;
+    auto behind = words_of(rest.substr(0, rest.find_first_of(",;()")));
+    behind.erase(behind.begin());
+    if (!behind.empty() && !means_daily(behind.front())) behind.erase(behind.begin());  // "am Tag", "Tropfen tgl."
+    if (!behind.empty() && means_daily(behind.front())) return base::numbers::parse<std::size_t>(number).value_or(0);
+  }
+  return 0;
+}
+
+bool is_on_demand(const std::vector<std::string_view>& words) {
+  for (std::size_t at = 0; at < words.size(); ++at)
+    if (words[at].starts_with("bedarf") || words[at] == "bed" ||
+        (words[at] == "b" && at + 1 < words.size() && words[at + 1] == "b"))
+      return true;
+  return false;
+}
+
+// "1 Tablette, bei Bedarf": it says so of what stands before it.
+bool is_only_on_demand(std::string_view part) {
+  constexpr std::array words{"nur", "bei", "b", "bed", "bedarf"};
+  const auto said = words_of(part);
+  return is_on_demand(said) && part.find_first_of("0123456789") == std::string_view::npos &&
+         std::ranges::all_of(said, [&](auto word) { return is_one_of(word, words); });
+}
+
+std::vector<std::string> parts_of(std::string text) {
+  for (const char* joint : {" und ", " u. ", " / ", " - "}) text = text::replace_all(std::move(text), joint, "\n");
+  for (std::size_t at = 0; at < text.size(); ++at) {
+    const bool decimal = at > 0 && is_digit(text[at - 1]) && at + 1 < text.size() && is_digit(text[at + 1]);
+    // A point ends a sentence where no word is shortened by it.
+    const auto last =
+        text[at] == '.' ? words_of(std::string_view(text).substr(0, at)) : std::vector<std::string_view>();
+    if ((std::string_view(",;()+").find(text[at]) != std::string_view::npos && !decimal) ||
+        (!last.empty() && any(read_words({last.back()}))))
+      text[at] = '\n';
+  }
+  return text::split(text, '\n');
+}
+
+}  // namespace
+
+Reading read(std::string_view timing, std::string_view frequency) {
+  const std::string text = plain(timing), how_often = plain(frequency);
+  Reading reading;
+  PlainWords plain_words(text);
+  plain_words.read(how_often);
+  reading.weekdays = plain_words.weekdays().any() ? plain_words.weekdays() : ~std::bitset<7>();
+  if (const auto pattern = plain_words.pattern()) {
+    reading.slots = pattern->marked;
+    reading.clock = pattern->clock;
+    reading.source = Source::pattern;
+    return reading;
+  }
+
+  // What is taken on demand is not due.
+  const auto parts = parts_of(text);
+  const auto on_demand = [](const std::string& part) { return is_on_demand(words_of(part)); };
+  std::string regular;
+  for (const std::string& part : parts)
+    if (!on_demand(part)) regular += part + ", ";
+  const auto parts_of_frequency = parts_of(how_often);
+  const bool all_on_demand =
+      std::ranges::any_of(parts, is_only_on_demand) || std::ranges::any_of(parts_of_frequency, is_only_on_demand);
+
+  const auto words = words_of(regular);
+  reading.slots = read_words(words);
+  if (any(reading.slots)) {
+    reading.source = Source::words;
+  } else if (!all_on_demand) {
+    constexpr std::array<PerSlot<bool>, 5> by_count{PerSlot<bool>{},
+                                                    {true, false, false, false},
+                                                    {true, false, true, false},
+                                                    {true, true, true, false},
+                                                    {true, true, true, true}};
+    const auto times = times_in(regular);
+    const auto count = times.empty() ? doses_a_day(regular) : 0;
+    reading.slots = by_count[std::min(count, by_count.size() - 1)];
+    const bool is_morning = std::ranges::any_of(times, [](minutes time) {
+      return nearest_slot(time, {true, true, true, true}) == 0;
+    });
+    if (count == 0 && text.starts_with('1') && !on_demand(parts.front()) && !begins_with_time(text, words) &&
+        (times.empty() || is_morning))
+      reading.slots[0] = true;
+    if (any(reading.slots)) reading.source = Source::count;
+  }
+  return reading;
+}
+
+}  // namespace business::timing_text

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <bitset>
+#include <chrono>
+#include <optional>
+#include <string_view>
+
+#include "business/care/medication_timing.h"
+
+// What people write about when a medicine is taken. Where a text can be read in two ways, it is read so that the
+// medicine is announced: one notice too many is seen, one too few is not.
+namespace business::timing_text {
+
+using medication_timing::PerSlot;
+
+enum class Source { none, pattern, words, count };
+
+struct Reading {
+  // By a pattern ("1-0-½"), else by words ("2 Tabletten abends"), else by how often a day ("2x täglich"), where a "1"
+  // at the front is taken in the morning.
+  PerSlot<bool> slots{};
+  Source source = Source::none;
+  PerSlot<std::optional<std::chrono::minutes>> clock{};  // of a pattern of clock times ("6-14-22 Uhr")
+  std::bitset<7> weekdays;                               // from Monday on, and all unless the texts plainly name some
+};
+
+Reading read(std::string_view timing, std::string_view frequency);
+
+}  // namespace business::timing_text
