@@ -1,5 +1,7 @@
 #include "db/administration_db.h"
 
+#include <algorithm>
+
 #include "base/text.h"
 #include "db/rows.h"
 
@@ -12,11 +14,6 @@ using models::administration::Moment;
 // "2024-03-01 08:30:15.125": an instant's form, without its letters.
 std::string stored(Moment moment) {
   return base::text::replace_all(base::dates::format(base::dates::Instant(moment.time_since_epoch()), ""), "T", " ");
-}
-
-Moment read_moment(const std::string& text) {
-  const auto read = base::dates::parse_instant(base::text::replace_all(text, " ", "T") + "Z");
-  return read ? Moment(read->time_since_epoch()) : models::administration::this_moment();
 }
 
 }  // namespace
@@ -63,22 +60,32 @@ Result<std::int64_t> AdministrationDb::insert(const MedicationAdministration& ad
 Result<AdministrationDb::Doses> AdministrationDb::get_given(std::int64_t medication_id, base::dates::Date since) const {
   return attempt([&] {
     // A status that nobody knows counts as given, as everywhere.
-    const std::string given = "medication_id = ?1 AND status NOT IN ('Refused', 'Omitted', 'Delayed')";
-    const std::string last = "SELECT max(administered_at) FROM medication_administrations WHERE " + given;
-    return read_rows(query(*connection_,
-                           "SELECT id, medication_id, patient_id, administered_at, administered_by, status, notes "
-                           "FROM medication_administrations WHERE " +
-                               given + " AND administered_at >= min(?2, (" + last + ")) ORDER BY administered_at, id",
-                           medication_id, since),
-                     [](const SQLite::Statement& row) {
-                       return MedicationAdministration{.id = value_at<std::int64_t>(row, 0),
-                                                       .medication_id = value_at<std::int64_t>(row, 1),
-                                                       .patient_id = value_at<std::int64_t>(row, 2),
-                                                       .administered_at = read_moment(value_at<std::string>(row, 3)),
-                                                       .administered_by = value_at<std::string>(row, 4),
-                                                       .status = value_at<AdministrationStatus>(row, 5),
-                                                       .notes = value_at<std::optional<std::string>>(row, 6)};
-                     });
+    const std::string given =
+        "FROM medication_administrations WHERE medication_id = ?1 AND status NOT IN ('Refused', 'Omitted', 'Delayed')";
+    // Other programs may write "30.11.2026", which stands before or behind all years of this form.
+    const std::string last = "SELECT max(administered_at) " + given + " AND administered_at BETWEEN '2000' AND '21'";
+    const std::string sql = "SELECT id, medication_id, patient_id, administered_at, administered_by, status, notes " +
+                            given + " AND administered_at ";
+    Doses doses;
+    for (auto rows = query(*connection_,
+                           sql + ">= min(?2, ifnull((" + last + "), ?2)) UNION ALL " + sql + "< '2000' ORDER BY 4, 1",
+                           medication_id, since);
+         rows.executeStep();) {
+      const auto moment = read_moment(value_at<std::string>(rows, 3));
+      if (!moment) continue;
+      doses.push_back({.id = value_at<std::int64_t>(rows, 0),
+                       .medication_id = value_at<std::int64_t>(rows, 1),
+                       .patient_id = value_at<std::int64_t>(rows, 2),
+                       .administered_at = *moment,
+                       .administered_by = value_at<std::string>(rows, 4),
+                       .status = value_at<AdministrationStatus>(rows, 5),
+                       .notes = value_at<std::optional<std::string>>(rows, 6)});
+    }
+    std::ranges::stable_sort(doses, {}, &MedicationAdministration::administered_at);
+    if (doses.empty()) return doses;
+    const Moment begin = std::min<Moment>(date::local_days(since), doses.back().administered_at);
+    doses.erase(doses.begin(), std::ranges::lower_bound(doses, begin, {}, &MedicationAdministration::administered_at));
+    return doses;
   });
 }
 

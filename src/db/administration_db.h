@@ -25,7 +25,7 @@ class AdministrationDb {
                               const std::function<Result<>(const Doses&)>& test = {});
 
   // The doses of a medicine that were given since that day, in the order in which they were. Where there are none, the
-  // last one before it.
+  // last one before it. One without a day does not count.
   Result<Doses> get_given(std::int64_t medication_id, base::dates::Date since) const;
 
  private:

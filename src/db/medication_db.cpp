@@ -23,7 +23,8 @@ Medication row_to_medication(const SQLite::Statement& row) {
   const auto moment = [&](int column) -> std::optional<DateTime> {
     if (row.isColumnNull(column)) return std::nullopt;
     if (const auto day = readable_value_at<base::dates::Date>(row, column)) return date::local_days(*day);
-    return readable_value_at<DateTime>(row, column);
+    const auto read = read_moment(readable_value_at<std::string>(row, column).value_or(""));
+    return read ? std::optional(date::floor<std::chrono::seconds>(*read)) : std::nullopt;
   };
   const auto stamp = [&](int column) { return moment(column).value_or(base::dates::now()); };
   return {.id = value_at<std::int64_t>(row, 0),

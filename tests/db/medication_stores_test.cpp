@@ -97,6 +97,33 @@ TEST_F(MedicationStores, OlderTablesGainTheirColumns) {
   EXPECT_EQ(take(with_store(&PrescriptionDb::get_all)).at(0).diagnosis_text, "Gicht");
 }
 
+TEST_F(MedicationStores, ADoseFromElsewhereCountsWhenItWasGiven) {
+  const auto id = add({.patient_id = 1, .name = "ASS"});
+  const auto given = [&] {
+    std::string moments;
+    for (const auto& dose : take(with_store(&AdministrationDb::get_given, id, 2024_y / 3 / 1)))
+      moments += base::dates::format(date::floor<std::chrono::seconds>(dose.administered_at)) + ";";
+    return moments;
+  };
+  const auto store = [&](const char* moment) {
+    db::execute(database,
+                "INSERT INTO medication_administrations (medication_id, patient_id, administered_at, administered_by, "
+                "status) VALUES (?1, 1, ?2, '', 'Given')",
+                id, moment);
+  };
+  store("08:00");
+  EXPECT_EQ(given(), "") << "nobody knows on which day";
+  store("31.01.2024 08:00");
+  store("2024-02-01 08:00:00");
+  EXPECT_EQ(given(), "2024-02-01 08:00:00;") << "the last one before";
+  for (const char* moment : {"2024-03-01 08:01", "1.3.2024 8.02", "2024-03-01T08:03:00+01:00", "2024-03-01T08:04Z",
+                             "20.03.2024 08:05 Uhr", "2024-03-01"})
+    store(moment);
+  EXPECT_EQ(given(),
+            "2024-03-01 08:01:00;2024-03-01 08:02:00;2024-03-01 08:03:00;2024-03-01 08:04:00;2024-03-01 12:00:00;"
+            "2024-03-20 08:05:00;");
+}
+
 TEST_F(MedicationStores, ADoseBelongsToItsDayAndKeepsItsMedicine) {
   const auto id = add({.patient_id = 1, .name = "ASS"});
   const auto last_moment = date::local_days(2024_y / 3 / 1) + 24h - 500ms;
