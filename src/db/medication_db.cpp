@@ -114,7 +114,7 @@ Result<std::vector<Medication>> MedicationDb::get_by_patient(std::int64_t patien
   });
 }
 
-Result<> MedicationDb::for_each(const std::function<void(const Medication&, const std::string&)>& visit) const {
+Result<> MedicationDb::for_each(const Visit& visit) const {
   return attempt([&] {
     SQLite::Statement rows(*connection_,
                            "SELECT " + columns() +
@@ -123,8 +123,10 @@ Result<> MedicationDb::for_each(const std::function<void(const Medication&, cons
                                "ORDER BY p.last_name, p.id, COALESCE(m.scheduled_time, m.timing), m.name");
     Result<> all_read;
     while (rows.executeStep()) {
-      const auto read =
-          attempt([&] { visit(row_to_medication(rows), value_at<std::string>(rows, base::field_count<Medication>)); });
+      const auto read = attempt([&] {
+        visit(row_to_medication(rows), value_at<std::string>(rows, base::field_count<Medication>),
+              readable_value_at<std::string>(rows, base::field_count<Medication> - 1).value_or(""));
+      });
       if (!read) all_read = read;
     }
     take(all_read);

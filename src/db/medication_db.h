@@ -28,9 +28,10 @@ class MedicationDb {
   Result<std::optional<Medication>> get_by_id(std::int64_t id) const;
   // In the order of the day.
   Result<std::vector<Medication>> get_by_patient(std::int64_t patient_id) const;
-  // All plans, by the patients' last names. A row that cannot be read must not hide the others: the walk goes on, and
-  // its error is the result.
-  Result<> for_each(const std::function<void(const Medication&, const std::string& patient_name)>& visit) const;
+  // All plans, by the patients' last names, with the text that changes whenever a medicine is saved. A row that cannot
+  // be read must not hide the others: the walk goes on, and its error is the result.
+  using Visit = std::function<void(const Medication&, const std::string& patient_name, const std::string& saved_at)>;
+  Result<> for_each(const Visit& visit) const;
 
  private:
   explicit MedicationDb(Connection connection) : connection_(std::move(connection)) {}

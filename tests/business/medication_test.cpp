@@ -308,6 +308,9 @@ TEST_F(MedicationPlan, ANoticeSaysAllThatDecidesAboutTheDose) {
             "Patient: Eva Zeder\nDosierung: 1/2 Tablette\nZeit: 08:20 · nur donnerstags\nNotizen: PAUSE laut Klinik\n"
             "oral · wöchentlich");
   EXPECT_EQ(due[1].notice.body, "Patient: Eva Zeder\nDosierung: \nZeit: Morgens");
+  take(give(add({.patient_id = 1, .name = "Pflaster", .timing = "1-0-0"}), 0, "Anna", at("08:00") - date::days(3)));
+  EXPECT_EQ(take(find_due(at("08:30")))[1].notice.body,
+            "Patient: Eva Zeder\nDosierung: \nZeit: Morgens · 1-0-0\nzuletzt 29.01. 08:00");
   take(db::with_store(&db::patient_db::PatientDb::insert, support::patient("Zeder")));
   EXPECT_TRUE(take(find_due(at("08:30")))[1].notice.body.starts_with("Patient: Eva Zeder (#1)\n"));
 }
@@ -330,8 +333,9 @@ TEST_F(MedicationPlan, ANoticeGoesWithItsDoseAndComesAnewWithAChangedMedicine) {
   EXPECT_EQ(announced(at("10:30")), "") << "it stays when its time is over";
   change("dosage = '1/4'");
   EXPECT_EQ(announced(at("10:31")), "-med-1-3 med-1-3 ");
-  change("updated_at = '2030-01-01 00:00:00'");
+  change("updated_at = 'gestern'");
   EXPECT_EQ(announced(at("10:32")), "-med-1-3 med-1-3 ");
+  EXPECT_EQ(announced(at("10:32")), "") << "whatever the form of its text";
   change("timing = '0-0-1'");
   EXPECT_EQ(announced(at("10:33")), "-med-1-3 ");
   EXPECT_EQ(announced(at("17:00")), "med-1-3 ");

@@ -21,9 +21,11 @@ using medication_timing::planned;
 using models::medication::Medication;
 
 // Desktops show few lines, so what decides about the dose comes first.
-Notice notice_of(const Medication& medication, const std::string& patient_name, const std::string& label) {
+Notice notice_of(const Medication& medication, const std::string& patient_name, const std::string& label,
+                 const std::string& last_given) {
   std::string body = fmt::format("Patient: {}\nDosierung: {}\nZeit: {}", patient_name, medication.dosage, label);
   if (!medication.timing.empty() && medication.timing != label) body += " · " + medication.timing;
+  if (!last_given.empty()) body += "\n" + last_given;
   if (!medication.notes.empty()) body += "\nNotizen: " + medication.notes;
   if (const std::string how = medication.route_and_frequency(); !how.empty()) body += "\n" + how;
   return {fmt::format("med-{}-{}", medication.patient_id, medication.id),
@@ -48,20 +50,23 @@ base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announce
   std::vector<OpenDose> open;
   const auto namesakes = db::with_store(&db::patient_db::PatientDb::namesakes).value_or(models::person::Namesakes());
   const auto examine = [&](const AdministrationDb& administrations, const Medication& medication,
-                           const std::string& patient_name) {
+                           const std::string& patient_name, const std::string& saved_at) {
     const auto due = due_doses(medication, now, announced);
     if (due.empty()) return;
-    const auto day_before = base::dates::days_after(base::dates::day_of(now), -1);
-    const auto given =
-        medication_sheet::given_at(now, base::take(administrations.get_given(medication.id, day_before)));
+    const auto today = base::dates::day_of(now);
+    const auto given = base::take(administrations.get_given(medication.id, base::dates::days_after(today, -1)));
     const auto windows = planned(medication);
     for (const Dose& dose : due) {
+      if (medication_sheet::given_at(now, given)[dose.slot]) continue;
       const std::string& label = windows[dose.slot]->label;
-      if (!given[dose.slot])
-        open.push_back({dose, medication.updated_at,
-                        notice_of(medication, namesakes.told_apart(patient_name, medication.patient_id), label),
-                        fmt::format("{} — {} (Patient {}) um {}", medication.name, medication.dosage,
-                                    medication.patient_id, label)});
+      const auto notice = [&](const std::string& last_given) {
+        return notice_of(medication, namesakes.told_apart(patient_name, medication.patient_id), label, last_given);
+      };
+      const Notice plain = notice("");
+      open.push_back({dose, saved_at + plain.title + plain.body,
+                      given.empty() ? plain : notice(medication_sheet::last_given(given.back(), today)),
+                      fmt::format("{} — {} (Patient {}) um {}", medication.name, medication.dosage,
+                                  medication.patient_id, label)});
     }
   };
   const auto read = db::with_store<AdministrationDb>([&](const AdministrationDb& administrations) {
@@ -87,7 +92,7 @@ std::vector<std::string> ReminderEngine::withdraw(const std::vector<OpenDose>& d
   std::erase_if(shown_, [&](const auto& shown) {
     const OpenDose& open = shown.second;
     const auto found = still_due.find(open.dose);
-    if (found != still_due.end() && *found->second == open) return false;
+    if (found != still_due.end() && found->second->is_as_announced(open)) return false;
     withdrawn.push_back(open.notice.id);
     sent_.erase(open.dose);
     return found == still_due.end();  // the others stay due until they are announced anew, however late that is

@@ -36,11 +36,11 @@ using Doses = std::set<Dose>;
 // A dose that nobody has given yet.
 struct OpenDose {
   Dose dose;
-  base::dates::DateTime planned_at;  // when the medicine's entry was last saved
-  Notice notice;
+  std::string plan;  // another one once the medicine's entry was saved, or its notice says something else of it
+  Notice notice;     // which also tells when the medicine was last given
   std::string log_line;
 
-  bool operator==(const OpenDose&) const = default;
+  bool is_as_announced(const OpenDose& shown) const { return dose == shown.dose && plan == shown.plan; }
 };
 
 // The doses that a medicine's plan has for that time, by their slots. Those `announced` stay due when their time is

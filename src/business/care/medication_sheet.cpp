@@ -19,14 +19,6 @@ using medication_timing::day_slots;
 
 DateTime second_of(Moment moment) { return date::floor<std::chrono::seconds>(moment); }
 
-// "zuletzt 28.12. 07:33", with the year where it is another one.
-std::string last_given(const MedicationAdministration& dose, Date today) {
-  const DateTime moment = second_of(dose.administered_at);
-  std::string text = base::dates::shown(moment);
-  if (base::dates::day_of(moment).year() == today.year()) text.erase(6, 4);
-  return "zuletzt " + text;
-}
-
 std::string describe(const SheetRow& row, Date today) {
   const Medication& medication = row.medication;
   std::string text = medication.structured_summary() + medication.validity_marks(today);
@@ -98,6 +90,13 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
     }
     return rows;
   });
+}
+
+std::string last_given(const MedicationAdministration& dose, Date today) {
+  const DateTime moment = second_of(dose.administered_at);
+  std::string text = base::dates::shown(moment);
+  if (base::dates::day_of(moment).year() == today.year()) text.erase(6, 4);
+  return "zuletzt " + text;
 }
 
 std::string when_and_by_whom(const MedicationAdministration& dose) {

@@ -40,6 +40,9 @@ void put_valid_first(std::vector<Medication>& plan, base::dates::Date day);
 // Which of a medicine's doses fill the slots as they stand at that time. One without a slot's word fills all.
 Doses given_at(base::dates::DateTime now, const std::vector<MedicationAdministration>& doses);
 
+// "zuletzt 28.12. 07:33", with the year where it is another one.
+std::string last_given(const MedicationAdministration& dose, base::dates::Date today);
+
 // "28.12.2026 07:33 von Elif Demir"
 std::string when_and_by_whom(const MedicationAdministration& dose);
 
