@@ -138,7 +138,7 @@ TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
   click("○");
   EXPECT_EQ(marks(), "[✓]○○○");
   EXPECT_EQ(stored("notes || ' ' || administered_by FROM medication_administrations"),
-            "Morgens · Ramipril " + state.get_current_user()->display_name);
+            "Morgens · Ramipril · Geplant: 1-0-1 " + state.get_current_user()->display_name);
   click("○", 2);
   EXPECT_EQ(marks(), "[✓]○[✓]○");
   click("Löschen");

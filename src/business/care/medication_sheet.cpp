@@ -27,6 +27,14 @@ std::string describe(const SheetRow& row, Date today) {
   return text;
 }
 
+// What the plan said when the dose was given: it may be another one tomorrow.
+std::string as_planned(const char* slot, const Medication& medication) {
+  std::string text = fmt::format("{} · {}", slot, medication.structured_summary());
+  if (medication.scheduled_time || !medication.timing.empty()) text += " · Geplant: " + medication.timing_display();
+  if (!medication.notes.empty()) text += " · Notizen: " + medication.notes;
+  return text;
+}
+
 // The slot that the notes name at their front, or none.
 std::optional<std::size_t> slot_of(const MedicationAdministration& dose) {
   const std::string word = dose.notes ? dose.notes->substr(0, dose.notes->find(' ')) : "";
@@ -115,7 +123,7 @@ base::Result<> give(const Medication& medication, std::size_t slot, const std::s
                                       .patient_id = medication.patient_id,
                                       .administered_at = now,
                                       .administered_by = given_by,
-                                      .notes = fmt::format("{} · {}", word, medication.structured_summary())};
+                                      .notes = as_planned(word, medication)};
   return expect_valid(medication, day_of(slot, second_of(now))).and_then([&] {
     return db::with_store(&AdministrationDb::insert, dose, expect_open).map([](std::int64_t) {});
   });
