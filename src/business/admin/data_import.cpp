@@ -62,16 +62,19 @@ Result<> check_frame(const Json& frame) {
 
 // What a record is called, and what it is recognised by.
 struct Identity {
+  enum class Name { tells_without_mark, tells_of_unknown_mark, tells_nothing };
+
   std::string description;
   std::string mark;  // empty where the record has none
   std::string name;
-  bool name_tells = false;  // also where the mark is unknown
+  Name trusted = Name::tells_without_mark;
 };
 
 Identity identity_of(const Patient& patient) {
+  const bool has_birth_date = patient.birth_date != date::year(1) / 1 / 1;  // what the store makes of a missing one
   return {fmt::format("Patient {} {}", patient.first_name, patient.last_name), patient.sync_token.value_or(""),
           fmt::format("{}\n{}\n{}", patient.first_name, patient.last_name, base::dates::format(patient.birth_date)),
-          true};
+          has_birth_date ? Identity::Name::tells_of_unknown_mark : Identity::Name::tells_nothing};
 }
 Identity identity_of(const StaffMember& member) {
   return {fmt::format("Mitarbeiter {} {}", member.first_name, member.last_name), member.sync_token.value_or(""),
@@ -101,8 +104,10 @@ class Stored {
   }
 
   std::optional<std::int64_t> claim(const Identity& record) {
+    const bool known = !record.mark.empty() && by_mark_.contains(record.mark);
+    if (!known && record.trusted == Identity::Name::tells_nothing) return std::nullopt;
     // Every stored patient has a token, so an installation that knows the same people has others for them.
-    const bool unknown = record.name_tells && !record.mark.empty() && !by_mark_.contains(record.mark);
+    const bool unknown = !known && !record.mark.empty() && record.trusted == Identity::Name::tells_of_unknown_mark;
     auto& rows = record.mark.empty() || unknown ? by_name_[record.name] : by_mark_[record.mark];
     const auto best = std::ranges::min_element(
         rows, {}, [&](const Row& row) { return std::pair(row.name != record.name, claimed_.contains(row.id)); });
@@ -148,8 +153,11 @@ struct Import {
         written += note(inserted.has_value(), result.created, identity, inserted ? "" : inserted.error().text);
       } else if (strategy == ConflictStrategy::Overwrite) {
         record.id = *row;
-        written +=
-            note(store.update(record).value_or(0) > 0, result.updated, identity, "konnte nicht aktualisiert werden");
+        const auto here = store.get_by_id(*row);
+        const bool newer = here && *here && (*here)->updated_at > record.updated_at;
+        written += note(!newer && store.update(record).value_or(0) > 0, result.updated, identity,
+                        newer ? "hier später geändert als in der Datei und deshalb nicht überschrieben"
+                              : "konnte nicht aktualisiert werden");
       }
       progress.report(++done, total);
     }

@@ -141,6 +141,15 @@ TEST_F(Transfer, OverwritingFindsTheRowWhateverItsId) {
   const ImportResult result = take(DataImporter::import_with_strategy(file, Overwrite));
   EXPECT_EQ(std::tuple(result.created.size(), result.updated.size()), std::tuple(0u, 7u));
   EXPECT_EQ(master_data(), before);
+
+  folder.database().exec(
+      "UPDATE patients SET allergies = 'Penicillin', updated_at = '2099-01-01 08:00:00' WHERE last_name = 'Adler'");
+  const ImportResult older = take(DataImporter::import_with_strategy(file, Overwrite));
+  EXPECT_EQ(older.updated.size(), 6u);
+  EXPECT_EQ(older.notes,
+            std::vector<std::string>{"Patient Eva Adler: hier später geändert als in der Datei und deshalb "
+                                     "nicht überschrieben"});
+  EXPECT_EQ(value("SELECT allergies FROM patients WHERE last_name = 'Adler'"), "Penicillin");
 }
 
 TEST_F(Transfer, AlwaysInsertingGivesNewTokens) {
@@ -165,8 +174,16 @@ TEST_F(Transfer, WithoutATokenNameAndBirthDateDecideAndARefusalIsANote) {
             "\nHinweise/Fehler (1):\n  ! Patient Eva Nie: nein\n");
   // An installation that knows the same people has other tokens for them.
   known.sync_token = "pat-elsewhere";
-  const Json elsewhere{{"export_date", ""}, {"version", "9"}, {"patients", base::json::write(std::vector{known})}};
-  EXPECT_EQ(take(DataImporter::import_with_strategy(written(elsewhere.dump()), Overwrite)).updated.size(), 1u);
+  const auto updated = [&] {
+    const Json elsewhere{{"export_date", ""}, {"version", "9"}, {"patients", base::json::write(std::vector{known})}};
+    return take(DataImporter::import_with_strategy(written(elsewhere.dump()), Overwrite)).updated.size();
+  };
+  EXPECT_EQ(updated(), 1u);
+  // Without a birth date, nothing but the token tells her from a namesake.
+  folder.database().exec("UPDATE patients SET birth_date = ''");
+  known.birth_date = date::year(1) / 1 / 1;
+  EXPECT_EQ(updated(), 0u);
+  EXPECT_EQ(updated(), 1u);
 }
 
 TEST_F(Transfer, ADocumentWithAFaultWritesNothing) {
