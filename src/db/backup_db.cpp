@@ -1,6 +1,7 @@
 #include "db/backup_db.h"
 
 #include <algorithm>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <stop_token>
@@ -46,6 +47,13 @@ Connection open_to_read(const fs::path& file) {
   const std::unique_ptr<char, decltype(&g_free)> path(g_uri_escape_string(fs::absolute(file).c_str(), "/", false),
                                                       g_free);
   return take(open_connection(fmt::format("file://{}?mode=ro{}", path.get(), has_log ? "" : "&immutable=1")));
+}
+
+// As the head of the file says. SQLite would read the schema first, and that may be what is damaged.
+bool has_log(const fs::path& file) {
+  char head[20] = {};
+  std::ifstream(file, std::ios::binary).read(head, sizeof head);
+  return head[18] == 2;
 }
 
 // One database over another. Until the last page is written nothing of it counts.
@@ -207,7 +215,7 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
     const Connection live = take(open_connection(file));
     live->exec("PRAGMA schema_version");  // reads the head of the file, even where the rest is damaged
     const Connection source = with_page_size(open_to_read(backup), pragma(*live, "page_size"));
-    const bool readable_while_locked = pragma(*live, "journal_mode") == "wal";
+    const bool readable_while_locked = has_log(file);
     fs::path safety_copy;
     const auto replaced = attempt([&] {
       Copy restoring(*source, *live, patience);

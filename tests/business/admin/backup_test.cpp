@@ -136,6 +136,13 @@ TEST_F(Backup, FailsWhereTheDatabaseIsDamagedAndARestoreHeals) {
   take(BackupManager::restore_backup(good));
   EXPECT_EQ(patient_in(), "Vorher");
   EXPECT_EQ(files_in("", "pre-restore").size(), 1u);
+
+  const PatientDb open_all_day = take(PatientDb::open());
+  SQLite::Database(data_dir::db_path().string(), SQLite::OPEN_READWRITE)
+      .exec("PRAGMA writable_schema = ON; UPDATE sqlite_master SET sql = 'CREATE' WHERE name = 'wound_records'");
+  EXPECT_FALSE(PatientDb::open());
+  take(BackupManager::restore_from_file(file_of(good)));
+  EXPECT_EQ(take(open_all_day.get_all()).at(0).last_name, "Vorher");
 }
 
 TEST_F(Backup, RefusesADatabaseOfAnotherProgramOrPutsThePracticeBack) {
