@@ -48,6 +48,11 @@ base::Result<AppState> AppState::open(const std::filesystem::path& file) {
   return state;
 }
 
+void AppState::close() const {
+  cells_->patients.reset();
+  cells_->app.reset();  // they hold each other
+}
+
 void AppState::init_theme() const { cells_->theme.emplace(); }
 
 void AppState::set_window(Gtk::Window& window) const { cells_->window = window; }

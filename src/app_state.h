@@ -47,6 +47,9 @@ class AppState {
     return std::forward<Work>(work)(*cells_->theme);
   }
 
+  // For the end of the program. A window that something still holds on to would else keep the database open.
+  void close() const;
+
   void set_app(const Glib::RefPtr<Gtk::Application>& app) const { cells_->app = app; }
   Glib::RefPtr<Gtk::Application> get_app() const { return cells_->app; }
   void set_window(Gtk::Window& window) const;

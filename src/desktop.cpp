@@ -212,6 +212,11 @@ void strip_leftover_demo_rows() {
                staff, payers);
 }
 
+// Many people copy the database file alone, and a log that is left beside it would play into the one that replaces it.
+void fold_log_in() {
+  if (const auto last = db::open_connection(data_dir::db_path())) (*last)->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
+}
+
 // GTK reads the process's own arguments: it must accept "--db" and pass over words that mean nothing to it.
 void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
   GApplication* application = G_APPLICATION(app->gobj());
@@ -253,7 +258,8 @@ int run(int argc, char** argv) {
   });
   app->run(argc, argv);
   ui::background::end();
-  state.set_app({});  // they hold each other
+  state.close();
+  fold_log_in();
   return 0;
 }
 
