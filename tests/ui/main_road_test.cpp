@@ -93,6 +93,7 @@ struct MainRoad : testing::Test {
   }
   void record(const std::string& day, const std::string& service, const std::string& minutes) {
     screen.click("Neuer Eintrag");
+    screen.choose("Patient", "Änne Adam");
     fill({{"Datum (TT.MM.JJJJ)", day}, {"Art der Leistung", service}, {"Dauer (Minuten)", minutes}});
     save(day);
   }

@@ -164,7 +164,7 @@ class VitalSignsPage : public Page {
   }
 
   AppState state_;
-  patient_drop_down::PatientDropDown patient_{{"-- Bitte wählen --", listed_name}};
+  patient_drop_down::PatientDropDown patient_{{.name = listed_name}};
   std::optional<std::int64_t> shown_;
   SpinField systolic_{0, 300}, diastolic_{0, 200}, heart_rate_{0, 300}, temperature_{0, 45, 0.1, 1},
       blood_sugar_{0, 600}, saturation_{0, 100}, weight_{0, 300, 0.1, 1}, pain_{0, 10};

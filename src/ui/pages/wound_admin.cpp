@@ -173,7 +173,9 @@ class WoundPage : public Page {
   }
 
   void create() {
-    if (const auto patient = patient_.patient()) edit({.patient_id = *patient});
+    const auto patient = patient_.value();
+    if (!patient) return show_message(this, patient.error().text);
+    edit({.patient_id = *patient});
   }
   void edit(const WoundRecord& wound) {
     windows::open<WoundForm>(this, wound, patient_.shown())

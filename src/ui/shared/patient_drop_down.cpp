@@ -25,9 +25,7 @@ base::Result<> PatientDropDown::refill(std::optional<std::int64_t> wanted) {
     return read_ = base::fail("Patienten nicht lesbar: " + patients.error().text);
   }
   const bool gone = wanted && !std::ranges::count(*patients, *wanted, &db::patient_db::PatientName::id);
-  if (gone && options_.nobody.empty()) options_.nobody = "(bitte wählen)";
-  kit::Choices<std::optional<std::int64_t>> choices;
-  if (!options_.nobody.empty()) choices.emplace_back(std::nullopt, options_.nobody);
+  kit::Choices<std::optional<std::int64_t>> choices{{std::nullopt, options_.nobody}};
   const models::person::Namesakes namesakes(*patients, options_.name);
   for (const auto& patient : *patients)
     choices.emplace_back(patient.id, namesakes.told_apart(options_.name(patient), patient.id));

@@ -17,7 +17,8 @@ std::string with_id(const db::patient_db::PatientName& patient);
 std::string with_number(const db::patient_db::PatientName& patient);
 
 struct Options {
-  std::string nobody = {};  // a first entry, such as "Alle Patienten"
+  // The first entry, and chosen until somebody is: whoever leads the alphabet must not get what was meant for another.
+  std::string nobody = "-- Bitte wählen --";
   // The number is added where two names read alike.
   std::function<std::string(const db::patient_db::PatientName&)> name = models::person::full_name;
 };
