@@ -91,6 +91,7 @@ void AppState::set_current_user(const User& user) const {
 
 void AppState::clear_current_user() const {
   cells_->current_user.reset();
+  cells_->current_patient_id.reset();  // or the next person's first reading would be hers
   cells_->ansicht_text.clear();
 }
 

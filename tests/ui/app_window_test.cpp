@@ -166,5 +166,5 @@ TEST_F(AppWindow, LogsOutAndInAgainWithoutPilingUp) {
     EXPECT_EQ(screen.windows().size(), 1);
     EXPECT_EQ(ended, 2 * login);
   }
-  EXPECT_TRUE(screen.shows("Patient: Patient #7"));
+  EXPECT_FALSE(screen.shows("Patient #7")) << "whom somebody else had chosen";
 }
