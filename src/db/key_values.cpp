@@ -19,4 +19,11 @@ void set(SQLite::Database& connection, const std::string& table, const std::stri
   execute(connection, "INSERT OR REPLACE INTO " + table + " (key, value) VALUES (?1, ?2)", key, value);
 }
 
+void expect_as_read(const std::string& stored, const std::string& value, const std::string& read) {
+  if (stored != value && stored != read)
+    throw base::Failure(
+        {"Eine dieser Einstellungen wurde inzwischen auch anderswo geändert. „Zurücksetzen“ zeigt, was jetzt "
+         "gespeichert ist. Geben Sie Ihre Änderungen danach neu ein."});
+}
+
 }  // namespace db::key_values

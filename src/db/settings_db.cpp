@@ -25,11 +25,7 @@ Result<> SettingsDb::set_all(const std::map<std::string, std::string>& values,
   return attempt([&] {
     Transaction all_at_once(*connection_);
     for (const auto& [key, value] : values) {
-      const std::string stored = take(get(key)).value_or("");
-      if (stored != value && stored != read.at(key))
-        throw base::Failure(
-            {"Eine dieser Einstellungen wurde inzwischen auch anderswo geändert. Bitte öffnen Sie die Seite neu, bevor "
-             "Sie speichern."});
+      key_values::expect_as_read(take(get(key)).value_or(""), value, read.at(key));
       take(set(key, value));
     }
     all_at_once.commit();

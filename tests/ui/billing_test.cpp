@@ -195,14 +195,15 @@ TEST_F(BillingPages, SaveAllChangedSettingsOrNoneAndNoOthers) {
   screen.open("settings");
   EXPECT_TRUE(screen.shows("Flatpak (Sandbox)"));
   EXPECT_EQ(screen.typed("IBAN:"), " DE02 ");
-  for (const bool by_button : {true, false}) {
-    screen.type("IBAN:", "");
-    by_button ? screen.click("Zurücksetzen") : (screen.open("payer"), screen.open("settings"));
-    EXPECT_EQ(screen.typed("IBAN:"), " DE02 ");
-  }
-  tables.run("UPDATE app_settings SET value = 'DE03' WHERE key = 'company_iban'");  // in another window
+  screen.type("IBAN:", "");
+  screen.click("Zurücksetzen");
+  EXPECT_EQ(screen.typed("IBAN:"), " DE02 ");
+  const auto look_elsewhere = [&] { screen.open("payer"), screen.open("settings"); };
   screen.type("Name des Pflegedienstes:", "Pflege & Co");
   screen.type("TI-Mock-Basisordner (KIM/ePA):", "ti");
+  tables.run("UPDATE app_settings SET value = 'DE03' WHERE key = 'company_iban'");  // in another window
+  look_elsewhere();
+  EXPECT_EQ(screen.typed("Name des Pflegedienstes:") + screen.typed("IBAN:"), "Pflege & CoDE03");
 
   const std::string stored = "SELECT key, value FROM app_settings WHERE key LIKE 'company%' AND value <> ''";
   tables.run(R"(CREATE TRIGGER full BEFORE INSERT ON app_settings WHEN NEW.key = 'ti_mock_path'
@@ -214,8 +215,13 @@ TEST_F(BillingPages, SaveAllChangedSettingsOrNoneAndNoOthers) {
   EXPECT_EQ(tables.rows(stored), "company_iban|DE03\ncompany_name|Pflege & Co");
 
   screen.type("IBAN:", "DE04");
-  for (int press = 0; press < 2; ++press)
-    EXPECT_TRUE(answers("Einstellungen speichern", "wurde inzwischen auch anderswo geändert"));
+  tables.run("UPDATE app_settings SET value = 'DE05' WHERE key = 'company_iban'");
+  for (int press = 0; press < 2; ++press) {
+    EXPECT_TRUE(answers("Einstellungen speichern", "auch anderswo geändert. „Zurücksetzen“ zeigt"));
+    look_elsewhere();
+  }
   EXPECT_EQ(screen.typed("IBAN:"), "DE04");
-  EXPECT_EQ(tables.rows(stored), "company_iban|DE03\ncompany_name|Pflege & Co");
+  EXPECT_EQ(tables.rows(stored), "company_iban|DE05\ncompany_name|Pflege & Co");
+  screen.click("Zurücksetzen");
+  EXPECT_EQ(screen.typed("IBAN:"), "DE05");
 }

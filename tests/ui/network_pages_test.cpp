@@ -125,6 +125,28 @@ TEST_F(NetworkPages, AGuestCanNeitherUseNorReadTheAdminToken) {
   EXPECT_EQ(locked, 2);
 }
 
+TEST_F(NetworkPages, ATypedAdminTokenWaitsToBeSaved) {
+  constexpr char token[] = "Admin-Token (für Moderation)";
+  const auto typed = [&] { return screen.all<ui::kit::SecretField>().at(0)->typed(); };
+  configure("pinnwand_server_url", "https://alt.example");
+  open("pinnwand");
+  screen.type(token, "neu");
+  configure("pinnwand_server_url", "https://neu.example");  // in another window
+  open("payer");
+  open("pinnwand");
+  EXPECT_TRUE(screen.shows("https://neu.example"));
+  press("Speichern");
+  EXPECT_EQ(text_of("pinnwand_admin_token") + text_of("pinnwand_server_url"), "neuhttps://neu.example");
+
+  screen.type(token, "neuer");
+  configure("pinnwand_admin_token", "anderer");
+  press("Speichern");
+  EXPECT_TRUE(screen.shows("auch anderswo geändert. „Zurücksetzen“ zeigt"));
+  EXPECT_EQ(typed(), "neuer");
+  press("Zurücksetzen");
+  EXPECT_EQ(typed(), "anderer");
+}
+
 TEST_F(NetworkPages, OneEndlessPostBuriesNoOther) {
   std::string endless;
   for (int line = 0; line < 5000; ++line) endless += "Werbung\\n";

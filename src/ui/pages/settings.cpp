@@ -8,6 +8,7 @@
 #include "gkv/absender.h"
 #include "service_addresses.h"
 #include "ui/kit/enter.h"
+#include "ui/kit/kept_fields.h"
 #include "ui/kit/kit.h"
 #include "ui/look/icons.h"
 #include "ui/look/styles.h"
@@ -95,7 +96,7 @@ class SettingsPage : public Page {
               "unberührt."),
          button("Demo-Daten entfernen", on(&SettingsPage::remove_demo_data))});
     add({status_, as_form(scrolled(form_), save_), separator(),
-         row({save_.suggested(), button("Zurücksetzen", on(&SettingsPage::refill)), spacer(),
+         row({save_.suggested(), button("Zurücksetzen", on(&SettingsPage::put_back)), spacer(),
               button("Über Kestrowandelin", on(&SettingsPage::show_about))})});
   }
 
@@ -113,6 +114,7 @@ class SettingsPage : public Page {
       rows.push_back({heading(section.title)});
       for (const auto& [name, key, if_empty] : section.fields) {
         TextField* field = fields_[key] = &make<TextField>(if_empty);
+        kept_.add(key, *field);
         rows.push_back({caption(name, field), wide(field)});
       }
     }
@@ -121,26 +123,30 @@ class SettingsPage : public Page {
 
   Result<> load() {
     return attempt([&] {
-      take(with_store<SettingsDb>([this](const SettingsDb& settings) {
-        for (const auto& [key, field] : fields_) {
-          stored_[key] = take(settings.get(key)).value_or("");
-          field->set(stored_[key]);
-        }
-        return Result<>();
-      }));
+      kept_.refill(take(with_store<SettingsDb>([this](const SettingsDb& settings) {
+        return attempt([&] {
+          KeptFields::Texts stored;
+          for (const auto& [key, field] : fields_) stored[key] = take(settings.get(key)).value_or("");
+          return stored;
+        });
+      })));
       const auto mode = take(with_store(&ConfigDb::get, single_user_key));
+      const bool untouched = single_user_.value() == stored_single_user_;
       stored_single_user_ = mode == "true" || mode == "1";
-      single_user_.set(stored_single_user_);
+      if (untouched) single_user_.set(stored_single_user_);
     });
+  }
+
+  void put_back() {
+    kept_.let_go();
+    stored_single_user_ = single_user_.value();
+    refill();
   }
 
   // Only what was changed here: another window may have stored something else meanwhile.
   void save() {
-    std::map<std::string, std::string> changed;
-    for (const auto& [key, field] : fields_)
-      if (field->typed() != stored_[key]) changed[key] = field->typed();
-    const auto saved = with_store(&SettingsDb::set_all, changed, stored_).and_then([&]() -> Result<> {
-      for (const auto& [key, value] : changed) stored_[key] = value;
+    const auto saved = with_store(&SettingsDb::set_all, kept_.changed(), kept_.read()).and_then([&]() -> Result<> {
+      kept_.let_go();
       if (single_user_.value() == stored_single_user_) return {};
       return with_store(&ConfigDb::set_bool, single_user_key, single_user_.value());
     });
@@ -176,9 +182,9 @@ class SettingsPage : public Page {
     windows::present(about);
   }
 
-  std::map<std::string, std::string> stored_;  // as last read or saved
-  bool stored_single_user_ = false;
+  bool stored_single_user_ = false;  // as last read or saved
   std::map<std::string, TextField*> fields_;
+  KeptFields kept_;
   StatusLine status_;
   Gtk::Box& form_ = column({});
   Switch single_user_;

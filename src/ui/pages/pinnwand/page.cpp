@@ -1,10 +1,12 @@
 #include "ui/pages/pinnwand/page.h"
 
+#include "db/key_values.h"
 #include "db/pinnwand_db.h"
 #include "service_addresses.h"
 #include "sync/notice_board.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/excerpt.h"
+#include "ui/kit/kept_fields.h"
 #include "ui/kit/kit.h"
 #include "ui/look/drawings.h"
 #include "ui/pages/pinnwand/categories.h"
@@ -78,8 +80,10 @@ class PinnwandPage : public Page {
         may_set_up_(state.may_open("sync_config")) {
     nothing_yet_.set_visible(false);
     // Whoever chooses the address is sent the stored token, so all of that is for those who set up the other servers.
-    for (Gtk::Widget* each : std::initializer_list<Gtk::Widget*>{&url_, &token_, &save_, &moderate_})
+    for (Gtk::Widget* each : std::initializer_list<Gtk::Widget*>{&url_, &token_, &save_, &put_back_, &moderate_})
       each->set_sensitive(may_set_up_);
+    kept_.add(url_key, url_);
+    if (may_set_up_) kept_.add(token_key, token_);  // a screen reader tells what is hidden
     add({category_grid(),
          row({new_button("+ Neuen Eintrag (Kategorie wählen)", on(&PinnwandPage::create, std::string())), spacer(),
               create_badge_label(offer_color, " Biete an"), create_badge_label(request_color, " Suche")},
@@ -88,7 +92,8 @@ class PinnwandPage : public Page {
          as_form(row({icons::icon(drawings::globe, 18, icon_color), heading("Pinnwand-Server (PHP-API)").one_line(),
                       wide(with_tooltip(url_, "Basis-URL des Pinnwand-Servers")),
                       wide(with_tooltip(token_, "X-Admin-Token – muss mit ADMIN_TOKEN auf dem Server übereinstimmen")),
-                      with_tooltip(save_, "Server-URL und Admin-Token speichern")}),
+                      with_tooltip(save_, "Server-URL und Admin-Token speichern"),
+                      with_tooltip(put_back_, "Zeigt wieder, was gespeichert ist")}),
                  save_),
          row({with_tooltip(load_, "Lädt alle freigegebenen Einträge von der PHP-API (GET /api/pinnwand)"),
               with_tooltip(publish_,
@@ -99,12 +104,17 @@ class PinnwandPage : public Page {
   }
 
   void refill() override {
-    url_.set(server::server_url());
-    if (may_set_up_) token_.set(server::admin_token());  // a screen reader tells what is hidden
+    kept_.refill(stored_settings());
     refresh_listings();
   }
 
  private:
+  static constexpr char url_key[] = "url", token_key[] = "token";
+
+  static KeptFields::Texts stored_settings() {
+    return {{url_key, server::server_url()}, {token_key, server::admin_token()}};
+  }
+
   // On a worker, since the server decides how many there are.
   void refresh_listings() { background::run(*this, read_lines, on(&PinnwandPage::show_listings)); }
 
@@ -124,9 +134,24 @@ class PinnwandPage : public Page {
   }
 
   void save_settings() {
-    status_.report(
-        server::set_server_url(url_.typed()).and_then([&] { return server::set_admin_token(token_.typed()); }),
-        "Server-Einstellungen gespeichert", "Nicht gespeichert: ");
+    const auto saved = attempt([this] {
+      const auto stored = stored_settings(), changed = kept_.changed();
+      for (const auto& [key, value] : changed)
+        db::key_values::expect_as_read(stored.at(key), value, kept_.read().at(key));
+      if (changed.contains(url_key)) take(server::set_server_url(url_.typed()));
+      if (changed.contains(token_key)) take(server::set_admin_token(token_.typed()));
+    });
+    if (status_.report(saved, "Server-Einstellungen gespeichert", "Nicht gespeichert: ")) show_stored_settings();
+  }
+
+  void put_back_settings() {
+    show_stored_settings();
+    status_.clear();
+  }
+
+  void show_stored_settings() {
+    kept_.let_go();
+    kept_.refill(stored_settings());
   }
 
   void load() {
@@ -182,7 +207,9 @@ class PinnwandPage : public Page {
   CardList<Line> lines_{on(&PinnwandPage::card)};
   TextField url_{service_addresses::website()};
   SecretField token_{"Admin-Token (für Moderation)"};  // with no button that reveals it: guests see this page too
+  KeptFields kept_;
   Button& save_ = button("Speichern", on(&PinnwandPage::save_settings));
+  Button& put_back_ = button("Zurücksetzen", on(&PinnwandPage::put_back_settings));
   Button load_{"Vom Server laden", on(&PinnwandPage::load)};
   Button publish_{"Auf Server veröffentlichen", on(&PinnwandPage::publish)};
   Button moderate_{"Moderation", on(&PinnwandPage::moderate)};
