@@ -184,10 +184,22 @@ Result<Belongings> PatientDb::count_belongings(std::int64_t id) const {
       counted.executeStep();
       return value_at<std::int64_t>(counted, 0);
     };
-    return Belongings{.invoices = count("invoices WHERE patient_id = ?1"),
+    const auto count_in = [&](const std::string& table) { return count(table + " WHERE patient_id = ?1"); };
+    SQLite::Statement sent = query(*connection_,
+                                   "SELECT count(*), total(total_amount) FROM invoices "
+                                   "WHERE patient_id = ?1 AND status IN ('gesendet', 'bezahlt')",
+                                   id);
+    sent.executeStep();
+    return Belongings{.invoices = count_in("invoices"),
+                      .sent_invoices = value_at<std::int64_t>(sent, 0),
+                      .sent_amount = value_at<double>(sent, 1),
                       .unbilled_services = count(unbilled_services),
-                      .doses = count("medication_administrations WHERE patient_id = ?1"),
-                      .readings = count("vital_signs WHERE patient_id = ?1")};
+                      .visits = count_in("deployments"),
+                      .medicines = count_in("medications"),
+                      .doses = count_in("medication_administrations"),
+                      .readings = count_in("vital_signs"),
+                      .wound_entries = count_in("wound_records"),
+                      .assessments = count_in("sis_records")};
   });
 }
 
@@ -290,6 +302,10 @@ Result<> delete_with_records(SQLite::Database& connection, std::int64_t id) {
                               "budget_limits", "budgets", "sis_records"})
       if (has_table(connection, table))
         execute(connection, fmt::format("DELETE FROM {} WHERE patient_id = ?1", table), id);
+    // They name only whom they are about, and would soon be taken for somebody of the same name. What a person has
+    // entered may be about more than the patient.
+    if (has_table(connection, "tasks"))
+      execute(connection, "DELETE FROM tasks WHERE patient_id = ?1 AND source = 'erinnerung' AND status = 'offen'", id);
     execute(connection, "DELETE FROM patients WHERE id = ?1", id);
     together.commit();
   });

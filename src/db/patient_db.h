@@ -25,9 +25,15 @@ struct PatientName {
 // What is deleted together with a patient, as far as somebody may regret it.
 struct Belongings {
   std::int64_t invoices = 0;
+  std::int64_t sent_invoices = 0;  // or paid
+  double sent_amount = 0;
   std::int64_t unbilled_services = 0;
+  std::int64_t visits = 0;
+  std::int64_t medicines = 0;
   std::int64_t doses = 0;
   std::int64_t readings = 0;
+  std::int64_t wound_entries = 0;
+  std::int64_t assessments = 0;
 };
 
 // The patients.

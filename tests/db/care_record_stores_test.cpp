@@ -259,16 +259,19 @@ TEST_F(CareRecordStores, LetsAPatientGoWithTheDocumentationOnceContactsAndAbsenc
   ASSERT_TRUE(WoundDb::open()->save(wound()));
   ASSERT_TRUE(with_store(&VitalSignsDb::insert, VitalSignReading{.patient_id = 1}));
   ASSERT_TRUE(ReportDb::open()->save({.patient_id = "1"}));
+  // A reminder of the patient's, one of somebody else's, and what a person has typed.
+  database.exec(R"(INSERT INTO tasks (patient_id, title, source, created_at, updated_at) VALUES
+    (1, '', 'erinnerung', '', ''), (2, '', 'erinnerung', '', ''), (1, '', 'manuell', '', ''))");
   const auto left_after_deleting = [&] {
     const bool deleted = db::patient_db::delete_with_records(**db::open_connection(data_dir::db_path()), 1).has_value();
     std::string counts = deleted ? "deleted " : "kept ";
-    for (const std::string table : {"patients", "sis_records", "wound_records", "vital_signs", "care_reports"})
+    for (const std::string table : {"patients", "sis_records", "wound_records", "vital_signs", "care_reports", "tasks"})
       counts += value(database, "SELECT count(*) FROM " + table);
     return counts;
   };
-  EXPECT_EQ(left_after_deleting(), "kept 21111");
+  EXPECT_EQ(left_after_deleting(), "kept 211113");
   ASSERT_TRUE(with_store(&ContactDb::remove, 1));
-  EXPECT_EQ(left_after_deleting(), "kept 21111");
+  EXPECT_EQ(left_after_deleting(), "kept 211113");
   ASSERT_TRUE(with_store(&AbsenceDb::remove, 1));
-  EXPECT_EQ(left_after_deleting(), "deleted 10001");
+  EXPECT_EQ(left_after_deleting(), "deleted 100012");
 }

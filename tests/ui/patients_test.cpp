@@ -253,7 +253,7 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
     created_at, updated_at) VALUES (1, '', '2025-03-05', 45, '', '', ''))");
   choose_in_row("Klein, Eva", "Löschen");
   EXPECT_TRUE(screen.shows("Patient Klein, Eva wirklich löschen?"));
-  EXPECT_TRUE(screen.shows("0 Rechnung(en), 1 nicht abgerechnete Leistung(en), 0 Medikamentengabe(n)"));
+  EXPECT_TRUE(screen.shows("Mit gelöscht werden: 1 nicht abgerechnete Leistung(en). Diese Aktion"));
   screen.click("Cancel");
   EXPECT_EQ(count(), "2");
   database.exec("UPDATE patients SET last_name = 'KLEIN' WHERE id = 2");
@@ -263,9 +263,16 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   database.exec("UPDATE patients SET last_name = 'Groß' WHERE id = 2");
   choose_in_row("Klein, Eva", "Löschen");
   EXPECT_TRUE(screen.shows("Diese Aktion kann nicht rückgängig gemacht werden."));
-  database.exec("INSERT INTO vital_signs (patient_id, measured_at, created_at) VALUES (1, '', '')");  // meanwhile
+  database.exec(R"(INSERT INTO vital_signs (patient_id, measured_at, created_at) VALUES (1, '', '');
+    INSERT INTO deployments (staff_id, patient_id, service_date, start_time, end_time, created_at, updated_at) VALUES
+      (1, 1, '', '', '', '', ''), (1, 1, '', '', '', '', '');
+    INSERT INTO invoices (patient_id, patient_name, invoice_number, status, total_amount, period_start, period_end,
+      created_at, updated_at) VALUES (1, '', 'a', 'gesendet', 10.5, '', '', '', ''),
+      (1, '', 'b', 'bezahlt', 2, '', '', '', ''), (1, '', 'c', 'geplant', 4, '', '', '', ''))");  // meanwhile
   screen.click("OK");
-  EXPECT_TRUE(screen.shows("und 1 Messung(en)."));
+  EXPECT_TRUE(
+      screen.shows("3 Rechnung(en) (2 davon gesendet oder bezahlt, zusammen 12.50 €), 1 nicht abgerechnete "
+                   "Leistung(en), 2 Einsätze, 1 Messung(en)."));
   screen.click("OK");
   EXPECT_FALSE(screen.shows("Klein, Eva"));
   EXPECT_EQ(state.get_current_patient_id(), std::nullopt);

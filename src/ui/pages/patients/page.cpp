@@ -117,13 +117,28 @@ class PatientsPage : public Page {
     state_.navigate("patient_detail");
   }
 
+  static std::string told(const db::patient_db::Belongings& counted) {
+    const std::string sent = counted.sent_invoices == 0
+                                 ? ""
+                                 : fmt::format(" ({} davon gesendet oder bezahlt, zusammen {:.2f} €)",
+                                               counted.sent_invoices, counted.sent_amount);
+    const std::pair<std::int64_t, std::string> kinds[] = {
+        {counted.invoices, "Rechnung(en)" + sent},
+        {counted.unbilled_services, "nicht abgerechnete Leistung(en)"},
+        {counted.visits, counted.visits == 1 ? "Einsatz" : "Einsätze"},
+        {counted.medicines, "Medikament(e)"},
+        {counted.doses, "Medikamentengabe(n)"},
+        {counted.readings, "Messung(en)"},
+        {counted.wound_entries, "Wunddokumentation(en)"},
+        {counted.assessments, "SIS-Dokumentation(en)"}};
+    std::string list;
+    for (const auto& [count, kind] : kinds)
+      if (count > 0) list += fmt::format("{}{} {}", list.empty() ? "Mit gelöscht werden: " : ", ", count, kind);
+    return list + (list.empty() ? "" : ". ") + "Diese Aktion kann nicht rückgängig gemacht werden.";
+  }
+
   static Result<std::string> what_goes_with(const PatientSummary& patient) {
-    return with_store(&PatientDb::count_belongings, patient.id).map([](const auto& counted) {
-      return fmt::format(
-          "Mit gelöscht werden {} Rechnung(en), {} nicht abgerechnete Leistung(en), {} Medikamentengabe(n) "
-          "und {} Messung(en). Diese Aktion kann nicht rückgängig gemacht werden.",
-          counted.invoices, counted.unbilled_services, counted.doses, counted.readings);
-    });
+    return with_store(&PatientDb::count_belongings, patient.id).map(told);
   }
 
   void ask_to_remove(const PatientSummary& patient) {
