@@ -144,9 +144,10 @@ class VitalSignsPage : public Page {
     if (!typed) return status_.failed(typed.error().text);
     const auto reading = VitalSignsEngine::record_reading(*typed);
     if (!status_.report(reading)) return;
-    // The limits of the alarms are wider than the norm, so this is no all-clear.
-    status_.say("Messung gespeichert. Kein Alarmwert erreicht.");
-    if (const auto alerts = reading->abnormal_alerts(); !alerts.empty()) raise_alarm(reading->patient_id, alerts);
+    if (const auto alerts = reading->abnormal_alerts(); !alerts.empty())
+      raise_alarm(reading->patient_id, alerts);
+    else  // the limits of the alarms are wider than the norm, so this is no all-clear
+      status_.say("Messung gespeichert. Kein Alarmwert erreicht.");
     for (SpinField* field : fields()) field->set(0);
     notes_.set("");
     // Left on the button, a second key press would store an empty reading, and its message would replace the alarm.
