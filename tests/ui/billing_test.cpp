@@ -43,7 +43,13 @@ TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
   screen.click("-03-0001");
   EXPECT_TRUE(answers("Als bezahlt markieren", "Ungültiger Statuswechsel: 'geplant' → 'bezahlt'."));
   EXPECT_TRUE(answers("Als gesendet markieren", "Rechnung als 'gesendet' markiert."));
-  EXPECT_TRUE(answers("Als bezahlt markieren", "Rechnung als 'bezahlt' markiert."));
+  screen.click("Als bezahlt markieren");
+  EXPECT_TRUE(screen.shows("-03-0001 als bezahlt markieren?"));
+  EXPECT_TRUE(screen.shows("Jörg Groß <b> & Söhne von Überall, 12.00 €\n\nDas lässt sich nicht zurücknehmen."));
+  screen.click("Abbrechen");
+  EXPECT_TRUE(screen.shows("12.00 € | gesendet"));
+  screen.click("Als bezahlt markieren");
+  EXPECT_TRUE(answers("Markieren", "Rechnung als 'bezahlt' markiert."));
   EXPECT_TRUE(screen.shows("12.00 € | bezahlt"));
 
   screen.open("budget");
@@ -82,7 +88,8 @@ TEST_F(BillingPages, SayWhatCouldNotBeBookedOrRead) {
   turn_to("3");
   screen.click("↻");
   screen.click("-03-0001");
-  EXPECT_TRUE(answers("Als bezahlt markieren", "Das Budget wurde nicht belastet: Budget-Abzug fehlgeschlagen: voll"));
+  screen.click("Als bezahlt markieren");
+  EXPECT_TRUE(answers("Markieren", "Das Budget wurde nicht belastet: Budget-Abzug fehlgeschlagen: voll"));
   tables.run("UPDATE invoices SET total_amount = 'viel'");
   screen.click("↻");
   EXPECT_TRUE(screen.shows("Fehler beim Laden der Rechnungen: "));

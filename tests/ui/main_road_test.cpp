@@ -167,7 +167,8 @@ struct MainRoad : testing::Test {
     screen.click("Abrechnung");
     screen.click(invoice);
     press("Als gesendet markieren", "Rechnung als 'gesendet' markiert.");
-    press("Als bezahlt markieren", "Rechnung als 'bezahlt' markiert.");
+    screen.click("Als bezahlt markieren");
+    press("Markieren", "Rechnung als 'bezahlt' markiert.");
     screen.click("Budget-Überwachung");
     screen.choose("Jahr:", year);
     screen.finish_work();

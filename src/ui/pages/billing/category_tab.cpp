@@ -37,7 +37,7 @@ CategoryTab::CategoryTab(std::string category, std::function<ChosenMonth()> chos
   const std::vector<Items> buttons = {
       {bill_.suggested(), for_selected("Ausgewählte als PDF", documents::save_letter), export_pdfs_,
        button("Als gesendet markieren", on(&CategoryTab::mark_sent))},
-      {button("Als bezahlt markieren", on(&CategoryTab::mark_paid)),
+      {button("Als bezahlt markieren", on(&CategoryTab::ask_to_mark_paid)),
        for_selected("Rechnungsbrief (PDF)", documents::open_letter),
        for_selected("Zahlungserinnerung (PDF)", documents::open_reminder),
        for_selected("Für E-Mail exportieren", documents::mail_letter)},
@@ -65,14 +65,12 @@ void CategoryTab::show_invoices(Result<Invoices> invoices) {
   summary_.set_visible(!invoices_.records().empty());
 }
 
-const InvoiceSummary* CategoryTab::selected_or_hint() {
-  if (!invoices_.selected()) show_message(this, "Hinweis", "Bitte zuerst eine Rechnung aus der Liste anklicken.");
-  return invoices_.selected();
-}
-
 std::optional<Invoice> CategoryTab::load_selected_invoice() {
-  const InvoiceSummary* selected = selected_or_hint();
-  if (!selected) return std::nullopt;
+  const InvoiceSummary* selected = invoices_.selected();
+  if (!selected) {
+    show_message(this, "Hinweis", "Bitte zuerst eine Rechnung aus der Liste anklicken.");
+    return std::nullopt;
+  }
   const auto invoice = with_store(&InvoiceDb::get_with_items, selected->id);
   if (!invoice)
     show_message(this, "Datenbankfehler", invoice.error().text);
@@ -121,9 +119,22 @@ void CategoryTab::mark_sent() {
     show_marked("gesendet", with_store(&Invoicing::mark_sent, invoice->id));
 }
 
-void CategoryTab::mark_paid() {
-  if (const InvoiceSummary* invoice = selected_or_hint())
-    show_marked("bezahlt", with_store(&Invoicing::update_invoice_status, invoice->id, InvoiceStatus::Bezahlt));
+void CategoryTab::ask_to_mark_paid() {
+  const auto invoice = load_selected_invoice();
+  if (!invoice) return;
+  // What will be refused needs no question.
+  if (!can_transition_to(invoice->status, InvoiceStatus::Bezahlt)) return mark_paid(invoice->id);
+  ask(this,
+      {.text = fmt::format("Rechnung {} als bezahlt markieren?", invoice->shown_number()),
+       .detail = fmt::format("{}, {:.2f} €\n\nDas lässt sich nicht zurücknehmen.", invoice->patient_name,
+                             invoice->total_amount),
+       .yes = "Markieren",
+       .no = "Abbrechen"},
+      on(&CategoryTab::mark_paid, invoice->id));
+}
+
+void CategoryTab::mark_paid(std::int64_t id) {
+  show_marked("bezahlt", with_store(&Invoicing::update_invoice_status, id, InvoiceStatus::Bezahlt));
 }
 
 void CategoryTab::show_marked(const char* status, const Result<StatusChange>& change) {

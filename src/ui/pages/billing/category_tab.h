@@ -30,7 +30,6 @@ class CategoryTab : public kit::View {
   void show_invoices(base::Result<Invoices> invoices);
   // With its lines; or nothing, after saying why.
   std::optional<models::invoice::Invoice> load_selected_invoice();
-  const models::invoice::InvoiceSummary* selected_or_hint();
 
   void bill_chosen();
   void bill(date::year_month month, const business::billing_run::Texts& agreed);
@@ -42,7 +41,8 @@ class CategoryTab : public kit::View {
   void show_billed(const base::Result<Billed>& billed);
 
   void mark_sent();
-  void mark_paid();
+  void ask_to_mark_paid();
+  void mark_paid(std::int64_t id);
   void show_marked(const char* status, const base::Result<business::invoicing::StatusChange>& change);
 
   using Document = business::invoice_documents::Outcome;
