@@ -11,10 +11,11 @@ struct BillingPages : testing::Test {
   const std::int64_t joerg = tables.add(support::patient("Groß <b> & Söhne von Überall", "Jörg"));
   const std::string year = std::to_string(static_cast<int>(base::dates::today().year()));
 
-  void turn_to(const std::string& month) {
+  void turn_to(const std::string& month) { turn_to(month, year); }
+  void turn_to(const std::string& month, const std::string& of_year) {
     screen.open("billing");
     screen.type("Monat (1-12)", month);
-    screen.type("Jahr", year);
+    screen.type("Jahr", of_year);
   }
   // Budgets are read beside the main loop.
   bool comes_to_show(const std::string& text) {
@@ -33,8 +34,9 @@ struct BillingPages : testing::Test {
 }  // namespace
 
 TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
-  tables.add_service(joerg, year + "-03-31", "Injektion", 10, "SGB V", "Unassigned");
-  turn_to("3");
+  const std::string last_year = std::to_string(std::stoi(year) - 1);
+  tables.add_service(joerg, last_year + "-03-31", "Injektion", 10, "SGB V", "Unassigned");
+  turn_to("3", last_year);
   EXPECT_TRUE(answers("Neue Rechnung erstellen",
                       "1 Rechnung(en) erstellt.\n\nPrüfungshinweise:\n\n[Qualifikation] 1 Leistung(en)"));
   EXPECT_TRUE(screen.shows("-03-0001 | Jörg Groß <b> & Söhne von |    12.00 € | geplant"));
@@ -53,6 +55,7 @@ TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
   EXPECT_TRUE(screen.shows("12.00 € | bezahlt"));
 
   screen.open("budget");
+  screen.choose("Jahr:", last_year);
   EXPECT_TRUE(comes_to_show("12.00 € / 0.00 €"));
   screen.click("Verlauf");
   EXPECT_TRUE(screen.shows(" │   -12.00€ │ Rechnung erstellt              │ invoice"));
@@ -79,6 +82,16 @@ TEST_F(BillingPages, AskAtAPriceThatNobodyEnteredAndNeverGuessTheMonth) {
   EXPECT_TRUE(answers("Neue Rechnung erstellen", "Alle Leistungen der Kategorie 'SGB V' in diesem Monat sind"));
   screen.click("SGB XI");
   EXPECT_TRUE(screen.shows("Keine Rechnungen in dieser Kategorie für den ausgewählten Zeitraum."));
+}
+
+TEST_F(BillingPages, AskFirstWhileTheMonthGoesOn) {
+  tables.add_service(joerg, base::dates::format(base::dates::today()), "Injektion", 10, "SGB V");
+  screen.open("billing");
+  screen.click("Neue Rechnung erstellen");
+  EXPECT_TRUE(comes_to_show("So abrechnen?"));
+  EXPECT_TRUE(screen.shows("ist noch nicht zu Ende.\nRechnungen lassen sich nicht zurücknehmen."));
+  screen.click("Abrechnen");
+  EXPECT_TRUE(comes_to_show("1 Rechnung(en) erstellt."));
 }
 
 TEST_F(BillingPages, SayWhatCouldNotBeBookedOrRead) {

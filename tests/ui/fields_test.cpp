@@ -3,6 +3,7 @@
 #include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/new_day.h"
 
 using namespace ui::kit;
 using support::Hand;
@@ -143,4 +144,18 @@ TEST(FieldsByHand, HoldWhatSomebodyMeant) {
     form.close();
     screen.settle();
   }
+}
+
+TEST(CurrentMonth, FollowsTheCalendarUnlessSomebodyHasChangedAField) {
+  support::Screen screen;
+  TextField month, year;
+  CurrentMonth current(month, year);
+  const auto shown_on = [&](base::dates::Date day) {
+    current.follow(day);
+    return month.typed() + "/" + year.typed();
+  };
+  EXPECT_EQ(shown_on(date::year(2032) / 12 / 31), "12/2032");
+  EXPECT_EQ(shown_on(date::year(2033) / 1 / 1), "1/2033");
+  year.set("2032");
+  EXPECT_EQ(shown_on(date::year(2033) / 2 / 1), "1/2032");
 }

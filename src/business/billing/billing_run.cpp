@@ -70,8 +70,12 @@ std::vector<Job> jobs_of(const std::vector<Patient>& patients, const Services& s
   return jobs;
 }
 
-Texts doubts_about(const std::vector<Job>& jobs, const Invoicing& invoicing) {
-  Texts doubts(invoicing.price_doubts().begin(), invoicing.price_doubts().end());
+Texts doubts_about(const std::vector<Job>& jobs, const Invoicing& invoicing, const Outcome& outcome) {
+  Texts doubts;
+  if (outcome.goes_on)
+    doubts.push_back(fmt::format("Der Monat {}/{} ist noch nicht zu Ende.",
+                                 static_cast<unsigned>(outcome.month.month()), static_cast<int>(outcome.month.year())));
+  doubts.insert(doubts.end(), invoicing.price_doubts().begin(), invoicing.price_doubts().end());
   for (const Job& job : jobs)
     if (const auto doubt = take(invoicing.cap_doubt(job.patient, job.draft))) doubts.push_back(*doubt);
   return doubts;
@@ -134,7 +138,8 @@ base::Result<Outcome> bill_month(const std::string& category, date::year_month m
     Invoicing invoicing = take(Invoicing::open());
     take(invoicing.begin_run());
     const auto jobs = jobs_of(patients, services, period, invoicing, outcome);
-    outcome.doubts = doubts_about(jobs, invoicing);
+    outcome.goes_on = !jobs.empty() && base::dates::today() < period.end;
+    outcome.doubts = doubts_about(jobs, invoicing, outcome);
     const std::set<std::string> settled(agreed.begin(), agreed.end());
     if (!std::ranges::all_of(outcome.doubts, [&](const auto& doubt) { return settled.contains(doubt); }))
       return outcome;

@@ -18,7 +18,8 @@ struct Outcome {
   date::year_month month;
   bool has_patients = false;
   bool has_services = false;
-  Texts doubts;  // where there are any, nobody was billed: somebody must agree to them first
+  Texts doubts;          // where there are any, nobody was billed: somebody must agree to them first
+  bool goes_on = false;  // the month is not over yet, which is then the first doubt
   std::size_t made = 0;
   bool beyond_the_cap = false;  // somebody got no invoice because no cent of the cap was left
   Texts failures;               // above all, a line for each patient who got no invoice and should have

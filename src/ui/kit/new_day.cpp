@@ -3,8 +3,6 @@
 #include <memory>
 #include <utility>
 
-#include "base/dates.h"
-
 namespace ui::kit {
 
 void refill_each_day(View& view) {
@@ -15,6 +13,27 @@ void refill_each_day(View& view) {
     return true;
   };
   Glib::signal_timeout().connect_seconds(sigc::track_object(look, view), 10);
+}
+
+CurrentMonth::CurrentMonth(std::function<void(date::year_month)> fill, std::function<std::string()> typed)
+    : fill_(std::move(fill)), typed_(std::move(typed)), shown_(typed_()) {
+  follow();
+}
+
+CurrentMonth::CurrentMonth(TextField& month, TextField& year)
+    : CurrentMonth(
+          [&month, &year](date::year_month now) {
+            month.set(std::to_string(static_cast<unsigned>(now.month())));
+            year.set(std::to_string(static_cast<int>(now.year())));
+          },
+          [&month, &year] { return month.typed() + "/" + year.typed(); }) {}
+
+void CurrentMonth::follow(base::dates::Date today) {
+  const date::year_month month = today.year() / today.month();
+  if (month == filled_ || typed_() != shown_) return;
+  fill_(month);
+  filled_ = month;
+  shown_ = typed_();
 }
 
 }  // namespace ui::kit

@@ -8,6 +8,7 @@
 #include "ui/kit/enter.h"
 #include "ui/kit/images.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/new_day.h"
 
 using namespace ui::kit;
 using namespace business;
@@ -20,17 +21,17 @@ Gtk::Image* picture() { return utils::load_image("picture/Kestrowandelin-twin-re
 class ExportTab : public View {
  public:
   ExportTab() {
-    month_.set(fmt::to_string(static_cast<unsigned>(opened_on_.month())));
-    year_.set(fmt::to_string(static_cast<int>(opened_on_.year())));
     Gtk::Box& fields = column({row({captioned("Monat (1-12):", month_), captioned("Jahr:", year_)}, Gap::wide),
                                captioned("Kostenträger (IK):", ik_)});
     add({row({wide(as_form(fields, check_, AtEnd::lead)), picture()}), buttons_, status_, log_});
   }
 
+  void refill() override { current_.follow(); }
+
  private:
   // Starts the log anew, and the work where the month exists.
   void run(std::function<dta_export::Outcome(date::year_month, const base::Progress&)> work) {
-    const auto month = dta_export::month_from(month_.typed(), year_.typed(), opened_on_);
+    const auto month = dta_export::month_from(month_.typed(), year_.typed(), current_.filled() / 1);
     log_.set(month ? "" : "Ungültiges Datum.");
     if (!month) return;
     background::run(
@@ -63,8 +64,8 @@ class ExportTab : public View {
     windows::present(window);
   }
 
-  const base::dates::Date opened_on_ = base::dates::today();
   DigitsField month_{"1-12", 4}, year_{"2026", 6};
+  CurrentMonth current_{month_, year_};
   TextField ik_{"Alle (leer lassen)", 20};
   Button check_{"Prüfen", on(&ExportTab::check)};
   Gtk::Box& buttons_ = row({check_, button("DTA exportieren", on(&ExportTab::export_month)).suggested()});

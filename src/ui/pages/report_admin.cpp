@@ -11,6 +11,7 @@
 #include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
+#include "ui/kit/new_day.h"
 #include "ui/shared/patient_drop_down.h"
 
 using namespace ui::kit;
@@ -36,9 +37,6 @@ class GeneratorTab : public View {
          row({generate_.suggested(), export_,
               refresh_button(on(&GeneratorTab::show_history), "Verlauf aktualisieren")}),
          status_, preview_, heading("Bisher generierte Berichte:"), history_});
-    const base::dates::Date today = base::dates::today();
-    from_.set(today.year() / today.month() / 1);
-    to_.set(today.year() / today.month() / date::last);
     for (DateField* day : {&from_, &to_}) day->signal_changed().connect(on(&GeneratorTab::lock_outdated));
     export_.set_sensitive(false);
     preview_.view().set_wrap_mode(Gtk::WrapMode::NONE);
@@ -47,6 +45,7 @@ class GeneratorTab : public View {
   }
 
   void refill() override {
+    current_.follow();
     if (const auto listed = patient_.refill(); !listed) status_.failed(listed.error().text);
     if (const auto global = state_.get_current_patient_id()) wanted_patient_ = global;
     show_patient();
@@ -65,6 +64,11 @@ class GeneratorTab : public View {
   static Item history_card(const GeneratedReport& file) {
     return text(fmt::format("{} · {} · {} ({} Bytes)", base::dates::shown(file.created_at), file.report_type,
                             file.format, file.file_size));
+  }
+
+  void fill_period(date::year_month month) {
+    from_.set(month / 1);
+    to_.set(month / date::last);
   }
 
   void show_history() {
@@ -154,6 +158,7 @@ class GeneratorTab : public View {
   Choice<ReportType> type_{choices_of<ReportType>()};
   Choice<ReportFormat> format_{choices_of<ReportFormat>()};
   DateField from_{"JJJJ-MM-TT", DateForm::iso}, to_{"JJJJ-MM-TT", DateForm::iso};
+  CurrentMonth current_{on(&GeneratorTab::fill_period), [this] { return from_.typed() + "/" + to_.typed(); }};
   PatientDropDown patient_{{"Alle Patienten", patient_drop_down::with_number}};
   Button generate_{"Bericht generieren", on(&GeneratorTab::generate)};
   Button export_{"Exportieren", on(&GeneratorTab::export_report)};

@@ -170,6 +170,21 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3, {}, second.doubts)).made, 3u);
 }
 
+TEST_F(BillingRun, AsksFirstOfAllWhileTheMonthGoesOn) {
+  add_patients(1, 0);
+  const auto today = base::dates::today();
+  const date::year_month month = today.year() / today.month();
+  EXPECT_TRUE(take(bill_month("SGB V", month)).doubts.empty());
+  for (const char* type : {"Injektion", "Kuchen"})
+    practice.add_service(1, base::dates::format(month / 1), type, 10, "SGB V");
+  const auto asked = take(bill_month("SGB V", month));
+  EXPECT_TRUE(asked.goes_on);
+  ASSERT_EQ(asked.doubts.size(), 2u);
+  EXPECT_EQ(asked.doubts.front(), fmt::format("Der Monat {}/{} ist noch nicht zu Ende.",
+                                              static_cast<unsigned>(month.month()), static_cast<int>(month.year())));
+  EXPECT_EQ(take(bill_month("SGB V", month, {}, asked.doubts)).made, 1u);
+}
+
 TEST_F(BillingRun, NamesWhatNobodyWouldLookFor) {
   add_patients(2, 0);
   practice.run("UPDATE patients SET care_level = 2");

@@ -106,9 +106,11 @@ void CategoryTab::show_billed(const Result<Billed>& billed) {
   if (!billed) return show_message(this, "Datenbankfehler", billed.error().text);
   const auto& outcome = billed->outcome;
   if (outcome.doubts.empty()) return show_message(this, outcome.title(), outcome.text());
+  auto lines = outcome.doubts;
+  lines.insert(lines.begin() + outcome.goes_on, "Rechnungen lassen sich nicht zurücknehmen.\n");
   ask(this,
       {.text = "So abrechnen?",
-       .detail = "Rechnungen lassen sich nicht zurücknehmen.\n\n" + base::text::join(outcome.doubts, "\n"),
+       .detail = std::string(base::text::trim(base::text::join(lines, "\n"))),
        .yes = "Abrechnen",
        .no = "Abbrechen"},
       on(&CategoryTab::bill, outcome.month, outcome.doubts));

@@ -5,6 +5,7 @@
 #include "business/billing/budget.h"
 #include "models/billing_category.h"
 #include "ui/kit/latest.h"
+#include "ui/kit/new_day.h"
 #include "ui/pages/budget_monitor/dialogs.h"
 
 namespace ui::budget_monitor {
@@ -103,7 +104,7 @@ class BudgetMonitorPage : public Page {
  public:
   BudgetMonitorPage()
       : Page("Budget-Überwachung", "Verfolgen und verwalten Sie Budgets für SGB V, SGB XI und Privatversicherte.") {
-    offer_years(year_.on_change(on(&BudgetMonitorPage::refill)), 3);
+    year_.on_change(on(&BudgetMonitorPage::refill));
     tabs_.with({{"Alle", make<BudgetTab>(year_, std::nullopt)},
                 {"SGB V", make<BudgetTab>(year_, "SGB V")},
                 {"SGB XI", make<BudgetTab>(year_, "SGB XI")},
@@ -118,6 +119,7 @@ class BudgetMonitorPage : public Page {
   }
 
   void refill() override {
+    current_.follow();
     tabs_.refill();
     refill_alerts();
   }
@@ -168,6 +170,8 @@ class BudgetMonitorPage : public Page {
   }
 
   Choice<int> year_;
+  CurrentMonth current_{[this](auto) { offer_years(year_, 3); },
+                        [this] { return fmt::to_string(year_.chosen().value_or(0)); }};
   Button recompute_{"Neu berechnen", on(&BudgetMonitorPage::recompute)};
   Button generate_{"Alarme generieren", on(&BudgetMonitorPage::generate_alerts)};
   Tabs tabs_;
