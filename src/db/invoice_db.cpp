@@ -164,9 +164,12 @@ Result<Settled> InvoiceDb::insert_unbilled(Invoice invoice, std::optional<double
     if (invoice.items.empty()) return {};
     invoice.item_count = static_cast<std::int32_t>(invoice.items.size());
     invoice.total_amount = whole_cents(invoice.sum_of_items());
+    const double before =
+        billed::total_of_month(*connection_, invoice.patient_id, invoice.category, invoice.period_start);
+    if (before > 0 && billed::is_full(*connection_, invoice.patient_id, invoice.category, invoice.period_start))
+      return {.beyond_the_cap = invoice.items.size()};
     if (monthly_cap) {
-      const double left = whole_cents(*monthly_cap - billed::total_of_month(*connection_, invoice.patient_id,
-                                                                            invoice.category, invoice.period_start));
+      const double left = whole_cents(*monthly_cap - before);
       if (left <= 0) return {.beyond_the_cap = invoice.items.size()};
       invoice.total_amount = std::min(invoice.total_amount, left);
     }
@@ -183,6 +186,10 @@ Result<double> InvoiceDb::get_total_of_month(std::int64_t patient_id, const std:
 
 Result<billed::MonthTotals> InvoiceDb::get_totals_by_month(const std::string& category) const {
   return attempt([&] { return billed::totals_by_month(*connection_, category); });
+}
+
+Result<bool> InvoiceDb::is_full(std::int64_t patient_id, const std::string& category, base::dates::Date day) const {
+  return attempt([&] { return billed::is_full(*connection_, patient_id, category, day); });
 }
 
 Result<bool> InvoiceDb::set_status(std::int64_t id, InvoiceStatus from, InvoiceStatus to) {

@@ -48,12 +48,14 @@ class InvoiceDb {
   // Stores the invoice with all its lines, or nothing; one without a number gets the next. The id of the new invoice.
   Result<std::int64_t> insert(Invoice invoice);
   // Stores what is left of the invoice: no line whose service stands on another one, and no more in total than the
-  // patient's other invoices of that category and month leave of the cap. Both are settled in the transaction that
-  // stores it, whoever else bills at the same time.
+  // patient's other invoices of that category and month leave of the cap, and nothing of a month that is full. All are
+  // settled in the transaction that stores it, whoever else bills at the same time.
   Result<Settled> insert_unbilled(Invoice invoice, std::optional<double> monthly_cap);
   // What the standing invoices of that category ask for the month in which the day lies, and of everybody for each.
   Result<double> get_total_of_month(std::int64_t patient_id, const std::string& category, base::dates::Date day) const;
   Result<billed::MonthTotals> get_totals_by_month(const std::string& category) const;
+  // As `billed::is_full`.
+  Result<bool> is_full(std::int64_t patient_id, const std::string& category, base::dates::Date day) const;
   // False, and nothing changes, when the invoice is not in the status `from` any more.
   Result<bool> set_status(std::int64_t id, InvoiceStatus from, InvoiceStatus to);
 

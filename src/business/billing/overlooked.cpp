@@ -47,19 +47,35 @@ class Services {
   std::unordered_map<std::int64_t, std::string> first_days_;
 };
 
-// The patients and months for which the insurer pays nothing more.
-std::set<std::pair<std::int64_t, std::string>> used_up(const std::string& category, const Patients& patients) {
-  std::set<std::pair<std::int64_t, std::string>> months;
-  if (category != as_str(models::billing_category::BillingCategory::SgbXi)) return months;
-  for (const auto& [key, total] : take(db::with_store(&InvoiceDb::get_totals_by_month, category))) {
-    const auto& [id, month] = key;
-    const auto year = base::numbers::parse<int>(month.substr(0, 4));
-    if (!year || !patients.contains(id)) continue;
-    const auto cap = invoicing::monthly_cap(*patients.at(id), category, *year);
-    if (cap && total >= *cap) months.insert(key);
+// The months for which the insurer pays nothing more. Of the billed ones only those are looked at that somebody asks
+// for, since all lines of all years are too many.
+class UsedUp {
+ public:
+  UsedUp(const std::string& category, const Patients& patients) : category_(category), patients_(patients) {
+    if (category == as_str(models::billing_category::BillingCategory::SgbXi))
+      totals_ = take(invoices_.get_totals_by_month(category));
   }
-  return months;
-}
+
+  bool contains(std::int64_t patient_id, const std::string& day) {
+    const auto billed = totals_.find({patient_id, day.substr(0, 7)});
+    if (billed == totals_.end()) return false;
+    const auto [known, is_new] = known_.try_emplace(billed->first);
+    if (is_new) known->second = is_used_up(patient_id, base::dates::parse_date(day).value(), billed->second);
+    return known->second;
+  }
+
+ private:
+  bool is_used_up(std::int64_t patient_id, base::dates::Date day, double total) const {
+    const auto cap = invoicing::monthly_cap(*patients_.at(patient_id), category_, static_cast<int>(day.year()));
+    return (cap && total >= *cap) || take(invoices_.is_full(patient_id, category_, day));
+  }
+
+  const std::string& category_;
+  const Patients& patients_;
+  const InvoiceDb invoices_ = take(InvoiceDb::open());
+  db::billed::MonthTotals totals_;
+  std::map<std::pair<std::int64_t, std::string>, bool> known_;
+};
 
 }  // namespace
 
@@ -67,12 +83,12 @@ std::vector<std::string> hints(const std::string& category, date::year_month bil
                                const std::vector<models::patient::Patient>& all_patients) {
   Patients patients;
   for (const auto& patient : all_patients) patients[patient.id] = &patient;
-  const auto used = used_up(category, patients);
+  UsedUp used_up(category, patients);
   Services late, future;
   CareServiceDb services = take(CareServiceDb::open());
   // A file that was written without foreign keys may hold services of somebody who is gone.
   take(services.for_each_unbilled_before(category, billed / 1, [&](std::int64_t patient_id, const std::string& day) {
-    if (patients.contains(patient_id) && !used.contains({patient_id, day.substr(0, 7)})) late.add(patient_id, day);
+    if (patients.contains(patient_id) && !used_up.contains(patient_id, day)) late.add(patient_id, day);
   }));
   take(services.for_each_after(category, base::dates::today(), [&](std::int64_t patient_id, const std::string& day) {
     if (patients.contains(patient_id)) future.add(patient_id, day);

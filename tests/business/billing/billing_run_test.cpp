@@ -192,6 +192,10 @@ TEST_F(BillingRun, NamesWhatNobodyWouldLookFor) {
   practice.add_invoice(1, "2025-02", "SGB XI", {796});
   practice.add_invoice(2, "2025-02", "SGB XI", {795.99});
   for (const int patient : {1, 2}) practice.add_service(patient, "2025-02-03", "Grundpflege", 10, "SGB XI");
+  // Cut when another cap held.
+  practice.add_invoice(2, "2025-01", "SGB XI", {400});
+  practice.run("UPDATE invoices SET total_amount = 347 WHERE id = 3");
+  practice.add_service(2, "2025-01-03", "Grundpflege", 10, "SGB XI");
   practice.add_service(1, "2025-01-31", "Grundpflege", 10, "SGB XI");
   practice.add_service(1, "2062-03-03", "Grundpflege", 10, "SGB XI");
   practice.add_service(1, "2025-03-03", "Grundpflege", 10, "SGB XI §45b");

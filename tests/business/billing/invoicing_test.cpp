@@ -136,6 +136,19 @@ TEST_F(Billing, BillsALateServiceAloneAndWithinWhatIsLeftOfTheCap) {
   EXPECT_EQ(take(bill("SGB XI")).invoice->total_amount, 1);
 }
 
+TEST_F(Billing, AHigherCareLevelAddsNothingToAMonthThatWasFullAfterItsEnd) {
+  eva.care_level = "2";
+  practice.add_service(eva.id, "2025-03-02", "Kuchen", 3200, "SGB XI");
+  EXPECT_EQ(take(bill("SGB XI")).invoice->total_amount, 796);
+  practice.add_service(eva.id, "2025-03-03", "Kuchen", 30, "SGB XI");
+  for (const char* level : {"3", "1"}) {
+    eva.care_level = level;
+    EXPECT_TRUE(take(bill("SGB XI")).beyond_the_cap) << level;
+  }
+  practice.run("UPDATE invoices SET created_at = '2025-03-31 23:59:59'");
+  EXPECT_EQ(take(bill("SGB XI")).invoice->total_amount, 15);
+}
+
 TEST_F(Billing, HintsAtEachBrokenCombinationOnceAndOnlyWhereALineHasPartInIt) {
   practice.run("INSERT INTO service_types (name, lk_code) VALUES ('Betten', '5'), ('A', '11a'), ('B', '11b')");
   for (const char* type : {"A", "B"}) practice.add_service(eva.id, "2025-03-05", type, 10, "SGB XI");
