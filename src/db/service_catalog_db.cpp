@@ -92,7 +92,7 @@ Result<std::optional<ServiceType>> ServiceCatalogDb::get_service_type_by_id(std:
 Result<std::int64_t> ServiceCatalogDb::insert_service_type(const ServiceType& type) {
   return attempt([&] {
     Transaction whole(*connection_);
-    expect_free_name(type);
+    expect_free_name(type, {});
     execute_with(*connection_,
                  insert_into("service_types", columns_of<ServiceType>({"id", "created_at", "updated_at"})), type);
     const std::int64_t id = connection_->getLastInsertRowid();
@@ -107,7 +107,7 @@ Result<> ServiceCatalogDb::update_service_type(const ServiceType& type, const Se
     Transaction whole(*connection_);
     const auto before = take(get_service_type_by_id(type.id));
     expect_unchanged(before, read);
-    if (!before->active || !same_name(before->name, type.name)) expect_free_name(type);
+    expect_free_name(type, before);
     if (before->name != type.name && prices_its_name(*before))
       execute(*connection_,
               fmt::format("UPDATE care_services SET service_type = ?1, updated_at = ?2 WHERE {}", unbilled_of_name),
@@ -126,16 +126,11 @@ Result<int> ServiceCatalogDb::delete_service_type(std::int64_t id) {
     Transaction whole(*connection_);
     const auto type = take(get_service_type_by_id(id));
     if (!type) return 0;
-    if (prices_its_name(*type)) {
-      SQLite::Statement unbilled =
-          query(*connection_, fmt::format("SELECT count(*) FROM care_services WHERE {}", unbilled_of_name), type->name);
-      unbilled.executeStep();
-      if (const auto number = value_at<std::int64_t>(unbilled, 0); number > 0)
-        throw base::Failure(
-            {fmt::format("Zu dieser Leistungsart gehören noch {} nicht abgerechnete Leistung(en). "
-                         "Deaktivieren Sie sie stattdessen.",
-                         number)});
-    }
+    if (const auto number = count_unbilled(*type); number > 0)
+      throw base::Failure(
+          {fmt::format("Zu dieser Leistungsart gehören noch {} nicht abgerechnete Leistung(en). "
+                       "Deaktivieren Sie sie stattdessen.",
+                       number)});
     const int deleted = execute(*connection_, "DELETE FROM service_types WHERE id = ?1", id);
     whole.commit();
     return deleted;
@@ -148,11 +143,30 @@ bool ServiceCatalogDb::prices_its_name(const ServiceType& type) const {
   return first.executeStep() && value_at<std::int64_t>(first, 0) == type.id;
 }
 
-void ServiceCatalogDb::expect_free_name(const ServiceType& type) const {
-  if (!type.active) return;
-  for (const ServiceType& other : take(get_active_service_types()))
-    if (other.id != type.id && same_name(other.name, type.name))
-      throw base::Failure({fmt::format("Es gibt schon eine aktive Leistungsart '{}'.", other.name)});
+// Of the services that the type prices.
+std::int64_t ServiceCatalogDb::count_unbilled(const ServiceType& type) const {
+  if (!prices_its_name(type)) return 0;
+  SQLite::Statement unbilled =
+      query(*connection_, fmt::format("SELECT count(*) FROM care_services WHERE {}", unbilled_of_name), type.name);
+  unbilled.executeStep();
+  return value_at<std::int64_t>(unbilled, 0);
+}
+
+void ServiceCatalogDb::expect_free_name(const ServiceType& type, const std::optional<ServiceType>& before) const {
+  const bool appears = !before || (type.active && !before->active);
+  for (const ServiceType& other : take(get_all_service_types())) {
+    if (other.id == type.id || !same_name(other.name, type.name)) continue;
+    if (other.active) {
+      if (type.active && (appears || !same_name(before->name, type.name)))
+        throw base::Failure({fmt::format("Es gibt schon eine aktive Leistungsart '{}'.", other.name)});
+    } else if (appears || before->name != type.name) {
+      if (const auto number = count_unbilled(other); number > 0)
+        throw base::Failure(
+            {fmt::format("Zur inaktiven Leistungsart '{}' gehören noch {} nicht abgerechnete Leistung(en). "
+                         "Aktivieren Sie stattdessen diese wieder.",
+                         other.name, number)});
+    }
+  }
 }
 
 Result<std::vector<PriceListItem>> ServiceCatalogDb::get_all_prices() const {

@@ -27,7 +27,8 @@ class ServiceCatalogDb {
   Result<std::vector<ServiceType>> get_pricing_service_types() const;
   Result<std::optional<ServiceType>> get_service_type_by_id(std::int64_t id) const;
 
-  // The id of the new row. No type becomes active under the name of another active one, capitals aside.
+  // The id of the new row. No type takes the name of another active one, capitals aside, nor that of an inactive one
+  // with services that stand on no invoice yet: it would price them.
   Result<std::int64_t> insert_service_type(const ServiceType& type);
   // Replaces the one that was `read`, unless somebody else has changed it. A renamed type takes along the services that
   // it prices and that stand on no invoice yet, which may take a while.
@@ -48,7 +49,8 @@ class ServiceCatalogDb {
 
  private:
   bool prices_its_name(const ServiceType& type) const;
-  void expect_free_name(const ServiceType& type) const;
+  std::int64_t count_unbilled(const ServiceType& type) const;
+  void expect_free_name(const ServiceType& type, const std::optional<ServiceType>& before) const;
 
   explicit ServiceCatalogDb(Connection connection) : connection_(std::move(connection)) {}
 

@@ -171,6 +171,23 @@ TEST_F(ServiceStores, NoTypeBecomesActiveUnderTheNameOfAnotherActiveOne) {
   EXPECT_TRUE(change(bath));
 }
 
+TEST_F(ServiceStores, NoTypeTakesTheNameOfAnInactiveOneWithServicesToBill) {
+  ServiceType old = add_type("Bad", "SGB XI"), other = add_type("Neu", "SGB XI");
+  ASSERT_TRUE(add_care_service(*connection, 1, day("2025-03-05"), "Bad", "", 30));
+  old.active = false;
+  ASSERT_TRUE(change(old));
+  const std::string refusal =
+      "Zur inaktiven Leistungsart 'Bad' gehören noch 1 nicht abgerechnete Leistung(en). "
+      "Aktivieren Sie stattdessen diese wieder.";
+  other.name = "Bad";
+  EXPECT_EQ(change(other).error().text, refusal);
+  EXPECT_EQ(ServiceCatalogDb::open()->insert_service_type(other).error().text, refusal);
+  old.description = "in der Wanne";
+  EXPECT_TRUE(change(old));
+  old.active = true;
+  EXPECT_TRUE(change(old));
+}
+
 TEST_F(ServiceStores, AServiceTypeTakesItsPricesWithIt) {
   ServiceType type = add_type("Baden", "SGB XI");
   auto catalog = *ServiceCatalogDb::open();
