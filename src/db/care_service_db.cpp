@@ -24,8 +24,7 @@ Kind find_kind(SQLite::Database& connection, const std::string& typed, const cha
   while (types.executeStep()) {
     const auto name = value_at<std::string>(types, 0);
     if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
-    const auto category = value_at<std::string>(types, 1);
-    return {name, category == models::service_catalog::every_category ? privately : category};
+    return {name, models::service_catalog::category_of_services(value_at<std::string>(types, 1))};
   }
   return {typed, privately, query(connection, "SELECT 1 FROM service_types").executeStep()};
 }

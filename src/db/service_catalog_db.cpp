@@ -6,6 +6,7 @@
 
 #include "base/text.h"
 #include "db/billed.h"
+#include "db/care_service_db.h"
 #include "db/restore_lock.h"
 
 namespace db::service_catalog_db {
@@ -101,14 +102,16 @@ Result<std::int64_t> ServiceCatalogDb::insert_service_type(const ServiceType& ty
   });
 }
 
-Result<> ServiceCatalogDb::update_service_type(const ServiceType& type, const ServiceType& read) {
+Result<Recategorised> ServiceCatalogDb::update_service_type(const ServiceType& type, const ServiceType& read) {
   return attempt([&] {
     const auto held = take(restore_lock::keep_restores_out());
     Transaction whole(*connection_);
     const auto before = take(get_service_type_by_id(type.id));
     expect_unchanged(before, read);
     expect_free_name(type, before);
-    if (before->name != type.name && prices_its_name(*before))
+    const bool prices = prices_its_name(*before);
+    const auto moved = prices ? recategorise_unbilled(*before, type.category) : Recategorised();
+    if (before->name != type.name && prices)
       execute(*connection_,
               fmt::format("UPDATE care_services SET service_type = ?1, updated_at = ?2 WHERE {}", unbilled_of_name),
               type.name, base::dates::now(), before->name);
@@ -118,7 +121,27 @@ Result<> ServiceCatalogDb::update_service_type(const ServiceType& type, const Se
                  "lk_code = :lk_code, active = :active, updated_at = datetime('now') WHERE id = :id",
                  type);
     whole.commit();
+    return moved;
   });
+}
+
+Recategorised ServiceCatalogDb::recategorise_unbilled(const ServiceType& type, const std::string& category) {
+  const std::string before = models::service_catalog::category_of_services(type.category);
+  Recategorised moved;
+  // One for everybody who pays says nothing about them.
+  if (category == models::service_catalog::every_category || category == before) return moved;
+  SQLite::Statement changed = query(
+      *connection_,
+      fmt::format("UPDATE care_services SET billing_category = ?1, updated_at = ?2 "
+                  "WHERE ifnull(billing_category, 'Privat') IN (?3, ?4) AND {} RETURNING service_date",
+                  unbilled_of_name),
+      category, base::dates::now(), before,
+      before == as_str(models::billing_category::BillingCategory::Privat) ? care_service_db::private_before : before,
+      type.name);
+  for (; changed.executeStep(); ++moved.number)
+    if (const auto day = value_at<std::string>(changed, 0); moved.number == 0 || day < moved.first_day)
+      moved.first_day = day;
+  return moved;
 }
 
 Result<int> ServiceCatalogDb::delete_service_type(std::int64_t id) {

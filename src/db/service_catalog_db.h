@@ -14,6 +14,12 @@ namespace db::service_catalog_db {
 using models::service_catalog::PriceListItem;
 using models::service_catalog::ServiceType;
 
+// The services that took the corrected category of their type.
+struct Recategorised {
+  int number = 0;
+  std::string first_day;  // "2025-03-07"
+};
+
 // The service catalogue: what can be billed, and at what price. Prices are added and deleted, never changed.
 class ServiceCatalogDb {
  public:
@@ -30,9 +36,10 @@ class ServiceCatalogDb {
   // The id of the new row. No type takes the name of another active one, capitals aside, nor that of an inactive one
   // with services that stand on no invoice yet: it would price them.
   Result<std::int64_t> insert_service_type(const ServiceType& type);
-  // Replaces the one that was `read`, unless somebody else has changed it. A renamed type takes along the services that
-  // it prices and that stand on no invoice yet, which may take a while.
-  Result<> update_service_type(const ServiceType& type, const ServiceType& read);
+  // Replaces the one that was `read`, unless somebody else has changed it. A new name and a new category also go to the
+  // services that it prices and that stand on no invoice yet, which may take a while. A category goes only to those
+  // that had the type's old one.
+  Result<Recategorised> update_service_type(const ServiceType& type, const ServiceType& read);
   // The number of rows deleted. A type takes its prices with it, and stays while it prices services that stand on no
   // invoice yet.
   Result<int> delete_service_type(std::int64_t id);
@@ -51,6 +58,7 @@ class ServiceCatalogDb {
   bool prices_its_name(const ServiceType& type) const;
   std::int64_t count_unbilled(const ServiceType& type) const;
   void expect_free_name(const ServiceType& type, const std::optional<ServiceType>& before) const;
+  Recategorised recategorise_unbilled(const ServiceType& type, const std::string& category);
 
   explicit ServiceCatalogDb(Connection connection) : connection_(std::move(connection)) {}
 

@@ -17,6 +17,11 @@ using billing_category::BillingCategory;
 // The category of a service type that is billed to whoever pays.
 inline constexpr char every_category[] = "Alle";
 
+// What a service is recorded under whose type has that category.
+inline std::string category_of_services(const std::string& of_type) {
+  return of_type == every_category ? as_str(BillingCategory::Privat) : of_type;
+}
+
 // A service that can be billed. Its times are texts as SQLite writes them.
 struct ServiceType {
   std::int64_t id = 0;

@@ -34,7 +34,7 @@ struct ServiceStores : testing::Test {
     return type;
   }
 
-  static Result<> change(const ServiceType& type) {
+  static Result<service_catalog_db::Recategorised> change(const ServiceType& type) {
     auto catalog = *ServiceCatalogDb::open();
     return catalog.update_service_type(type, **catalog.get_service_type_by_id(type.id));
   }
@@ -169,6 +169,36 @@ TEST_F(ServiceStores, NoTypeBecomesActiveUnderTheNameOfAnotherActiveOne) {
   old.description = "in der Wanne";
   EXPECT_TRUE(change(old));
   EXPECT_TRUE(change(bath));
+}
+
+TEST_F(ServiceStores, ACorrectedCategoryAlsoGoesToWhatIsNotBilled) {
+  struct Case {
+    const char *before, *after, *services;
+    int moved;
+  };
+  for (const auto& [before, after, services, moved] : {Case{"SGB V", "SGB XI", "SGB XI,SGB V,SGB XI,Privat", 2},
+                                                       {"Alle", "SGB XI", "SGB V,SGB V,SGB V,SGB XI", 1},
+                                                       {"SGB V", "Alle", "SGB V,SGB V,SGB V,Privat", 0}}) {
+    connection->exec(R"(DELETE FROM invoices; DELETE FROM care_services; DELETE FROM service_types)");
+    ServiceType type = add_type("Bad", before);
+    connection->exec(R"(INSERT INTO care_services (id, patient_id, service_type, service_date, duration_minutes,
+        performed_by, created_at, updated_at, billing_category)
+      VALUES (1, 1, 'Bad', '2025-03-07', 5, '', '', '', 'SGB V'), (2, 1, 'Bad', '2025-03-01', 5, '', '', '', 'SGB V'),
+        (3, 1, 'Bad', '2025-03-05', 5, '', '', '', 'SGB V'), (4, 1, 'Bad', '2025-03-09', 5, '', '', '', 'private');
+      INSERT INTO invoices (id, patient_id, patient_name, invoice_number, period_start, period_end, created_at,
+        updated_at) VALUES (1, 1, '', 'A', '', '', '', '');
+      INSERT INTO invoice_items (invoice_id, care_service_id, service_type, service_date) VALUES (1, 2, '', ''))");
+    type.category = after;
+    type.name = "Dusche";
+    const auto changed = change(type);
+    ASSERT_TRUE(changed) << changed.error().text;
+    EXPECT_EQ(changed->number, moved);
+    EXPECT_EQ(changed->first_day, moved == 2 ? "2025-03-05" : moved == 1 ? "2025-03-09" : "");
+    EXPECT_EQ(support::value(*connection,
+                             "SELECT group_concat(iif(billing_category = 'private', 'Privat', "
+                             "billing_category)) FROM care_services"),
+              services);
+  }
 }
 
 TEST_F(ServiceStores, NoTypeTakesTheNameOfAnInactiveOneWithServicesToBill) {

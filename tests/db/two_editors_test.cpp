@@ -37,10 +37,12 @@ std::function<std::function<Result<>()>()> form(Result<std::optional<Record>> (S
                                                 Result<> (Store::*save)(Record, const Record&)) {
   return [=] { return [=, opened = read(get)] { return with_store(save, opened, opened); }; };
 }
-template <class Store, class Record>
+template <class Store, class Record, class Saved>
 std::function<std::function<Result<>()>()> form(Result<std::optional<Record>> (Store::*get)(std::int64_t) const,
-                                                Result<> (Store::*save)(const Record&, const Record&)) {
-  return [=] { return [=, opened = read(get)] { return with_store(save, opened, opened); }; };
+                                                Result<Saved> (Store::*save)(const Record&, const Record&)) {
+  return [=] {
+    return [=, opened = read(get)]() -> Result<> { return with_store(save, opened, opened).map([](auto&&...) {}); };
+  };
 }
 
 const Case cases[] = {

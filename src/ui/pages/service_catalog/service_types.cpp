@@ -5,7 +5,7 @@
 
 using namespace ui::kit;
 using business::leistungskomplexe::LkDefinition;
-using db::service_catalog_db::ServiceCatalogDb;
+using db::service_catalog_db::Recategorised, db::service_catalog_db::ServiceCatalogDb;
 using models::service_catalog::ServiceType;
 
 namespace ui::service_catalog {
@@ -44,6 +44,14 @@ class ServiceTypeForm : public FormWindow {
     add({active_});
   }
 
+  // What else changed with the type that was stored; empty where nothing did.
+  std::string consequences() const {
+    if (moved_->number == 0) return "";
+    const auto day = base::dates::parse_date(moved_->first_day);
+    return fmt::format("{} nicht abgerechnete Leistung(en) ab dem {} haben jetzt die Kategorie '{}'.", moved_->number,
+                       day ? base::dates::shown(*day) : moved_->first_day, category_.chosen().value_or(""));
+  }
+
  private:
   Result<> store() override {
     ServiceType type = type_;
@@ -55,12 +63,17 @@ class ServiceTypeForm : public FormWindow {
     type.lk_code = take(lk_.value());
     type.active = active_.value();
     if (type.id == 0) return stored(with_store(&ServiceCatalogDb::insert_service_type, type));
-    // Another name also goes to the services that are not billed yet.
-    store_beside([type, read = type_] { return with_store(&ServiceCatalogDb::update_service_type, type, read); });
+    // Another name or category also goes to the services that are not billed yet.
+    store_beside([type, read = type_, moved = moved_] {
+      return with_store(&ServiceCatalogDb::update_service_type, type, read).map([&](const auto& done) {
+        *moved = done;
+      });
+    });
     return {};
   }
 
   const ServiceType type_;  // as stored
+  const std::shared_ptr<Recategorised> moved_ = std::make_shared<Recategorised>();
   TextField name_, description_;
   NumberField duration_;
   Choice<std::string> category_{categories()};
@@ -95,7 +108,13 @@ class ServiceTypesTab : public View {
   }
 
   void show_service_type_dialog(const ServiceType& type) {
-    windows::open<ServiceTypeForm>(this, type).signal_stored().connect(on(&ServiceTypesTab::refill));
+    auto& form = windows::open<ServiceTypeForm>(this, type);
+    form.signal_stored().connect(on(&ServiceTypesTab::after_storing, &form));
+  }
+
+  void after_storing(const ServiceTypeForm* form) {
+    refill();
+    if (const std::string told = form->consequences(); !told.empty()) show_message(this, "Hinweis", told);
   }
 
   void edit(const ServiceType& shown) {
