@@ -67,9 +67,7 @@ class LkTab : public View {
                                       shown_punktwert(now)));
     if (!status_.report(
             with_store(&db::config_db::ConfigDb::set, business::pricing::punktwert_key, punktwert_.trimmed()),
-            fmt::format("Gespeichert: {} €/Punkt. Er gilt für jede Rechnung, die ab jetzt erstellt wird, auch für "
-                        "frühere Monate.",
-                        shown_punktwert(*value)),
+            fmt::format("Gespeichert: {} €/Punkt. Er {}", shown_punktwert(*value), holds_from_now_on),
             "Fehler beim Speichern. "))
       return;
     known_punktwert_ = *value;

@@ -89,15 +89,19 @@ class PricesTab : public View {
   void refill() override { prices_.fill(with_store(&ServiceCatalogDb::get_all_prices), "Keine Preise definiert."); }
 
  private:
-  Item card(const PriceListItem& price) {
+  static std::string terms_of(const PriceListItem& price) {
     using base::numbers::whole_cents;
     const std::string flat_rate =
         price.flat_rate_per_visit ? fmt::format(" {:.2f}€/Besuch", whole_cents(*price.flat_rate_per_visit)) : "";
     const std::string validity =
         price.valid_until ? fmt::format("{} → {}", price.valid_from, *price.valid_until) : "ab " + price.valid_from;
-    return row({wide(text(rich("<b>{}</b>  |  {}  |  {}€/Min{}  |  {}", price.service_type_name, price.billing_category,
-                               business::pricing::shown_rate(price.rate_per_minute), flat_rate, validity))),
-                button("Löschen", on(&PricesTab::ask_to_remove, price.id))});
+    return fmt::format("{}  |  {}€/Min{}  |  {}", price.billing_category,
+                       business::pricing::shown_rate(price.rate_per_minute), flat_rate, validity);
+  }
+
+  Item card(const PriceListItem& price) {
+    return row({wide(text(rich("<b>{}</b>  |  {}", price.service_type_name, terms_of(price)))),
+                button("Löschen", on(&PricesTab::ask_to_remove, price))});
   }
 
   void add_price() {
@@ -110,7 +114,12 @@ class PricesTab : public View {
     if (const std::string why = form->overruled(); !why.empty()) show_message(this, "Hinweis", why);
   }
 
-  void ask_to_remove(std::int64_t id) { ask(this, {"Preis wirklich löschen?"}, on(&PricesTab::remove, id)); }
+  void ask_to_remove(const PriceListItem& price) {
+    ask(this,
+        {"Preis wirklich löschen?",
+         fmt::format("{}  |  {}\n\nDas {}", price.service_type_name, terms_of(price), holds_from_now_on)},
+        on(&PricesTab::remove, price.id));
+  }
 
   void remove(std::int64_t id) {
     if (const auto removed = with_store(&ServiceCatalogDb::delete_price, id); !removed)

@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "business/billing/leistungskomplexe.h"
 #include "db/service_catalog_db.h"
 #include "ui/kit/kit.h"
@@ -46,10 +47,16 @@ class ServiceTypeForm : public FormWindow {
 
   // What else changed with the type that was stored; empty where nothing did.
   std::string consequences() const {
-    if (moved_->number == 0) return "";
-    const auto day = base::dates::parse_date(moved_->first_day);
-    return fmt::format("{} nicht abgerechnete Leistung(en) ab dem {} haben jetzt die Kategorie '{}'.", moved_->number,
-                       day ? base::dates::shown(*day) : moved_->first_day, category_.chosen().value_or(""));
+    std::vector<std::string> sentences;
+    if (moved_->number > 0) {
+      const auto day = base::dates::parse_date(moved_->first_day);
+      sentences.push_back(fmt::format("{} nicht abgerechnete Leistung(en) ab dem {} haben jetzt die Kategorie '{}'.",
+                                      moved_->number, day ? base::dates::shown(*day) : moved_->first_day,
+                                      category_.chosen().value_or("")));
+    }
+    if (type_.id != 0 && type_.lk_code.value_or("") != lk_.chosen().value_or(std::nullopt).value_or(""))
+      sentences.push_back(fmt::format("Die Änderung des Leistungskomplexes {}", holds_from_now_on));
+    return base::text::join(sentences, "\n\n");
   }
 
  private:
