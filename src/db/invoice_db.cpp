@@ -99,8 +99,7 @@ Result<std::vector<Invoice>> InvoiceDb::get_invoices_for_patient_since(std::int6
 
 Result<std::vector<InvoiceSummary>> InvoiceDb::get_for_month(const std::string& category,
                                                              date::year_month month) const {
-  return newest_first<InvoiceSummary>(*connection_,
-                                      "category = ?1 AND period_start >= ?2 AND period_start < ?3 AND period_end <= ?3",
+  return newest_first<InvoiceSummary>(*connection_, "category = ?1 AND period_start >= ?2 AND period_start < ?3",
                                       category, month / 1, (month + date::months(1)) / 1);
 }
 

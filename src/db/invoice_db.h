@@ -35,7 +35,7 @@ class InvoiceDb {
   Result<std::vector<Invoice>> get_by_patient(std::int64_t patient_id) const;
   // Those made on that day or later, whatever period they bill.
   Result<std::vector<Invoice>> get_invoices_for_patient_since(std::int64_t patient_id, base::dates::Date since) const;
-  // Those that bill days of that month and no others.
+  // Those whose period begins in that month.
   Result<std::vector<InvoiceSummary>> get_for_month(const std::string& category, date::year_month month) const;
 
   // The id and the number of every invoice, to choose from.

@@ -42,7 +42,8 @@ TEST_F(InvoiceStore, ListsNewestFirstByExactCategoryMonthAndDayOfMaking) {
   practice.add_invoice(eva, "2025-03", "SGB XI", {10});
   practice.add_invoice(eva, "2025-03", "SGB XI §39", {10});
   practice.add_invoice(eva, "2025-04", "SGB XI", {10});
-  practice.run("UPDATE invoices SET created_at = iif(id = 1, '2025-03-01 00:00:00', '2025-02-28 23:59:59')");
+  practice.run(R"(UPDATE invoices SET created_at = iif(id = 1, '2025-03-01 00:00:00', '2025-02-28 23:59:59');
+                  UPDATE invoices SET period_end = '2025-06-30' WHERE id = 3)");  // approved for a quarter
 
   EXPECT_EQ(ids(store.get_all()), (Ids{1, 3, 2}));
   EXPECT_EQ(ids(store.get_all("SGB XI")), (Ids{1, 3}));

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/json.h"
+#include "base/numbers.h"
 #include "base/text.h"
 #include "db/care_service_db.h"
 #include "db/invoice_db.h"
@@ -115,7 +116,7 @@ InvoiceItem line_of(const Json& item, const std::string& category) {
                    .billing_category = field_or(item, "billing_category", category)};
   const Json& amount = base::json::member(item, "amount");
   if (!amount.is_number()) refuse("Item-Feld 'amount' fehlt (Zahl in EUR)");
-  line.amount = amount.get<double>();
+  line.amount = base::numbers::whole_cents(amount.get<double>());
   return line;
 }
 
@@ -133,6 +134,7 @@ Applied apply_invoice(SQLite::Database& connection, const Json& payload) {
   std::vector<InvoiceItem> lines;
   double total = 0;
   for (const Json& item : items) total += lines.emplace_back(line_of(item, category)).amount;
+  total = base::numbers::whole_cents(total);
   std::string number = field_or(payload, "invoice_number", "");
   if (base::text::trim(number).empty())
     number = take(db::invoice_db::next_invoice_number(connection, start), "next invoice id: ");

@@ -19,8 +19,8 @@ namespace {
 const char* const service =
     R"({"patient_id":1,"service_type":"Waschen","service_date":"2025-03-04","duration_minutes":30,"performed_by":"Uta"})";
 const char* const invoice = R"({"patient_id":1,"category":"SGB V","period_start":"2025-03-01","period_end":"2025-03-01",
-    "invoice_number":" ","items":[{"service_type":"A","service_date":"2025-03-01","amount":10.5,"duration_minutes":"5"},
-    {"service_type":"B","service_date":"2025-03-01","amount":20,"billing_category":"Privat"}]})";
+    "invoice_number":" ","items":[{"service_type":"A","service_date":"2025-03-01","amount":10.504,"duration_minutes":"5"},
+    {"service_type":"B","service_date":"2025-03-01","amount":20.004,"billing_category":"Privat"}]})";
 
 struct ApprovalApply : testing::Test {
   void SetUp() override {
