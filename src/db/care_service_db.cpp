@@ -24,7 +24,10 @@ Kind find_kind(SQLite::Database& connection, const std::string& typed, const cha
   while (types.executeStep()) {
     const auto name = value_at<std::string>(types, 0);
     if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
-    return {name, models::service_catalog::category_of_services(value_at<std::string>(types, 1))};
+    const auto category = value_at<std::string>(types, 1);
+    return {.service_type = name,
+            .billing_category = models::service_catalog::category_of_services(category),
+            .for_every_payer = category == models::service_catalog::every_category};
   }
   return {typed, privately, query(connection, "SELECT 1 FROM service_types").executeStep()};
 }
@@ -72,8 +75,8 @@ Result<int> CareServiceDb::add(std::int64_t patient_id, base::dates::Date servic
   return add_care_service(*connection_, patient_id, service_date, service_type, description, minutes);
 }
 
-Result<bool> CareServiceDb::is_unknown(const std::string& service_type) const {
-  return kind_of(*connection_, service_type).map([](const Kind& kind) { return kind.unknown; });
+Result<Kind> CareServiceDb::kind_of(const std::string& typed) const {
+  return care_service_db::kind_of(*connection_, typed);
 }
 
 Result<std::vector<CareService>> CareServiceDb::get_by_patient(std::int64_t patient_id) const {

@@ -33,6 +33,16 @@ struct LatestServices {
   std::int64_t total = 0;
 };
 
+// What somebody means who types the name of a service: the active service type of that name, whatever its capitals,
+// with its category. Where the catalogue has none, it is private and stays as it was typed.
+struct Kind {
+  std::string service_type;
+  std::string billing_category;
+  // Nobody may have meant it to be private: the catalogue has other types, or this one is for whoever pays.
+  bool unknown = false;
+  bool for_every_payer = false;
+};
+
 // The services that were performed, oldest first. One that cannot be read fails its whole list: an invoice must not
 // quietly miss it.
 class CareServiceDb {
@@ -43,8 +53,8 @@ class CareServiceDb {
   Result<int> add(std::int64_t patient_id, base::dates::Date service_date, const std::string& service_type,
                   const std::string& description, std::int32_t minutes);
 
-  // As `Kind` says it.
-  Result<bool> is_unknown(const std::string& service_type) const;
+  // As the function below.
+  Result<Kind> kind_of(const std::string& typed) const;
 
   Result<std::vector<CareService>> get_by_patient(std::int64_t patient_id) const;
   // From that day up to, and without, the end. A service whose day cannot be read may be one of them, and fails the
@@ -71,13 +81,6 @@ class CareServiceDb {
   Connection connection_;
 };
 
-// What somebody means who types the name of a service: the active service type of that name, whatever its capitals,
-// with its category. Where the catalogue has none, it is private and stays as it was typed.
-struct Kind {
-  std::string service_type;
-  std::string billing_category;
-  bool unknown = false;  // the catalogue has other types, so that nobody may have meant it to be private
-};
 Result<Kind> kind_of(SQLite::Database& connection, const std::string& typed);
 
 // Records a service as the kind that somebody typed. Returns the number of rows written.

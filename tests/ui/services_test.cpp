@@ -109,9 +109,29 @@ TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
     screen.click("Abbrechen");
   }
   EXPECT_EQ(value(database, "SELECT count(*) FROM care_services"), "0");
-  record("1.3.2025", "", "");
+  record("1.3.2025", "", "5");
   screen.click("Trotzdem speichern");
-  EXPECT_EQ(value(database, "SELECT service_date || duration_minutes FROM care_services"), "2025-03-010");
+  EXPECT_EQ(value(database, "SELECT service_date || duration_minutes FROM care_services"), "2025-03-015");
+}
+
+TEST_F(ServicePages, AskForMinutesOnlyWhereTheyCostAndBeforeAnythingIsBilledPrivately) {
+  database.exec(R"(INSERT INTO service_types (name, category, lk_code) VALUES ('Baden', 'SGB XI', '1'),
+      ('Betten', 'SGB XI', NULL), ('Einkaufen', 'Alle', NULL);
+    INSERT INTO price_list (service_type_id, billing_category, flat_rate_per_visit, valid_from)
+      VALUES (3, 'Privat', 5, '2025-03-02'))");
+  state.navigate("docs");
+  record("1.3.2025", "Baden", "");
+  EXPECT_TRUE(screen.shows("01.03.2025 - Baden"));
+  for (const auto& [type, minutes] : {std::pair{"Betten", ""}, {"Betten", "0"}, {"Einkaufen", ""}}) {
+    record("1.3.2025", type, minutes);
+    EXPECT_TRUE(screen.shows("Die Dauer fehlt. Diese Leistung wird nach Minuten berechnet.")) << type;
+    screen.click("Abbrechen");
+  }
+  record("2.3.2025", "einkaufen", "");
+  EXPECT_TRUE(screen.shows("Die Leistung wird dem Patienten privat berechnet."));
+  EXPECT_FALSE(screen.shows("keine aktive Leistungsart"));
+  screen.click("Trotzdem speichern");
+  EXPECT_TRUE(screen.shows("02.03.2025 - Einkaufen"));
 }
 
 TEST_F(ServicePages, PriceTheLeistungskomplexeByThePointValue) {
@@ -218,6 +238,7 @@ TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
   screen.click("Neuer Eintrag");
   screen.choose("Patient", "Ida 1");
   screen.type("Datum (TT.MM.JJJJ)", "6.3.2025");
+  screen.type("Dauer (Minuten)", "5");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("06.03.2025 - "));
   EXPECT_FALSE(screen.shows("Baden"));
@@ -238,6 +259,7 @@ TEST_F(ServicePages, SaySoWhenThePatientIsGone) {
   screen.click("Neuer Eintrag");
   database.exec("DELETE FROM patients");
   screen.type("Datum (TT.MM.JJJJ)", "6.3.2025");
+  screen.type("Dauer (Minuten)", "5");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Wozu dieser Eintrag gehört, wurde inzwischen gelöscht."));
 }

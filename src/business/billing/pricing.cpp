@@ -100,6 +100,15 @@ Result<std::vector<InvoiceItem>> Pricing::build_invoice_items(const std::vector<
   });
 }
 
+Result<bool> Pricing::goes_by_minutes(const CareService& service) {
+  return db::attempt([&] {
+    if (lk_for_service(service.service_type) && from_str(service.billing_category) == BillingCategory::SgbXi)
+      return false;
+    const Price& price = price_of(service, service.billing_category);
+    return !price || !price->flat_rate_per_visit;
+  });
+}
+
 InvoiceItem Pricing::line_for(const CareService& service, const std::string& category) {
   InvoiceItem item{.care_service_id = service.id,
                    .service_type = service.service_type,
@@ -112,8 +121,7 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
     item.rate_per_minute = punktwert_;
     item.amount = leistungskomplexe::price(*lk, punktwert_);
   } else {
-    const Price& own = catalogue_price(service, category);
-    const Price& price = own ? own : catalogue_price(service, price_category(category));
+    const Price& price = price_of(service, category);
     item.rate_per_minute =
         price ? price->rate_per_minute : rate_for_service(service.service_type, price_category(category));
     item.amount = base::numbers::whole_cents(service.duration_minutes * item.rate_per_minute);
@@ -134,6 +142,11 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
     doubts_.insert(fmt::format("'{}': {} Berechnet werden {} €/Min.", service.service_type, gap,
                                shown_rate(item.rate_per_minute)));
   return item;
+}
+
+const Pricing::Price& Pricing::price_of(const CareService& service, const std::string& category) {
+  const Price& own = catalogue_price(service, category);
+  return own ? own : catalogue_price(service, price_category(category));
 }
 
 const Pricing::Price& Pricing::catalogue_price(const CareService& service, const std::string& category) {

@@ -42,6 +42,9 @@ class Pricing {
   base::Result<std::vector<models::invoice::InvoiceItem>> build_invoice_items(
       const std::vector<models::care_service::CareService>& services, const std::string& category);
 
+  // Whether it costs nothing without minutes, in its own category.
+  base::Result<bool> goes_by_minutes(const models::care_service::CareService& service);
+
   // What looks like a gap in the catalogue: a line for each service type whose lines so far got a built-in rate or cost
   // nothing, unless it has a built-in rate of its own and no price.
   const std::set<std::string>& doubts() const { return doubts_; }
@@ -53,6 +56,7 @@ class Pricing {
       : punktwert_(punktwert), catalogue_(std::move(catalogue)) {}
 
   models::invoice::InvoiceItem line_for(const models::care_service::CareService& service, const std::string& category);
+  const Price& price_of(const models::care_service::CareService& service, const std::string& category);
   const Price& catalogue_price(const models::care_service::CareService& service, const std::string& category);
 
   double punktwert_;

@@ -1,6 +1,7 @@
 #include "ui/pages/documentation.h"
 
 #include "base/text.h"
+#include "business/billing/pricing.h"
 #include "db/care_service_db.h"
 #include "db/sis_db.h"
 #include "ui/kit/kit.h"
@@ -15,6 +16,8 @@ using ui::patient_drop_down::PatientDropDown;
 
 namespace ui::documentation {
 namespace {
+
+constexpr char privately_billed[] = "Die Leistung wird dem Patienten privat berechnet.";
 
 class CareServiceForm : public FormWindow {
  public:
@@ -32,11 +35,17 @@ class CareServiceForm : public FormWindow {
     const auto day = take(date_.value());
     const auto patient = take(patient_.value());
     const int minutes = take(minutes_.optional_value()).value_or(0);
-    if (take(with_store(&CareServiceDb::is_unknown, service_type_.typed())))
+    const auto kind = take(with_store(&CareServiceDb::kind_of, service_type_.typed()));
+    const CareService service{
+        .service_date = day, .service_type = kind.service_type, .billing_category = kind.billing_category};
+    if (minutes < 1 && take(with_store(&business::pricing::Pricing::goes_by_minutes, service)))
+      return fail("Die Dauer fehlt. Diese Leistung wird nach Minuten berechnet.");
+    if (kind.for_every_payer) confirm({privately_billed, "", "Trotzdem speichern", "Zurück"});
+    if (kind.unknown)
       confirm({service_type_.trimmed().empty()
                    ? "Die Art der Leistung fehlt."
                    : fmt::format("'{}' ist keine aktive Leistungsart.", service_type_.typed()),
-               "Die Leistung wird dem Patienten privat berechnet.", "Trotzdem speichern", "Zurück"});
+               privately_billed, "Trotzdem speichern", "Zurück"});
     return stored(with_store(&CareServiceDb::add, patient, day, service_type_.typed(), description_.typed(), minutes));
   }
 
