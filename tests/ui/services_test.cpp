@@ -138,7 +138,7 @@ TEST_F(ServicePages, PriceTheLeistungskomplexeByThePointValue) {
   state.navigate("service_catalog");
   show_tab(2);
   EXPECT_TRUE(screen.shows("26.33 €"));
-  for (const char* nonsense : {"", "100", "viel"}) {
+  for (const char* nonsense : {"", "9,75", "1", "viel"}) {
     screen.type("Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):", nonsense);
     screen.click("Speichern");
     EXPECT_TRUE(screen.shows("Ungültiger Wert (z. B. 0,0975)."));

@@ -95,7 +95,7 @@ std::optional<double> parse_punktwert(std::string_view text) {
   std::string typed = base::text::replace_all(std::string(base::text::trim(text)), " ", "");
   std::replace(typed.begin(), typed.end(), ',', '.');
   const auto value = base::numbers::parse<double>(typed);
-  if (!value || !(*value > 0 && *value < 100)) return std::nullopt;
+  if (!value || !(*value > 0 && *value < 1)) return std::nullopt;
   return value;
 }
 

@@ -35,7 +35,7 @@ extern const std::array<LkDefinition, 23> LK_DEFINITIONS;
 // By its exact code; null for any other text.
 const LkDefinition* find_lk(std::string_view code);
 
-// A typed point value in euros; nothing unless it lies between 0 and 100.
+// A typed point value in euros; nothing unless it lies between 0 and 1. Whoever types "9,75" means cents.
 std::optional<double> parse_punktwert(std::string_view text);
 
 // What one LK costs, in euros and whole cents.

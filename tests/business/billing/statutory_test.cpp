@@ -19,9 +19,11 @@ TEST(Leistungskomplexe, AreFoundByTheirExactCode) {
 
 TEST(Leistungskomplexe, ReadATypedPointValue) {
   const std::vector<std::pair<const char*, std::optional<double>>> cases = {
-      {" 0,0975 ", 0.0975}, {"0.0975", 0.0975}, {"0, 0975", 0.0975}, {"99,99", 99.99}, {"0", {}},   {"100", {}},
-      {"-1", {}},           {"", {}},           {"abc", {}},         {"1.234,56", {}}, {"nan", {}}, {"inf", {}},
-      {"0,1€", {}}};
+      {" 0,0975 ", 0.0975}, {"0.0975", 0.0975}, {"0, 0975", 0.0975},
+      {"0,9999", 0.9999},   {"0", {}},          {"1", {}},
+      {"9,75", {}},         {"-1", {}},         {"", {}},
+      {"abc", {}},          {"1.234,56", {}},   {"nan", {}},
+      {"inf", {}},          {"0,1€", {}}};
   for (const auto& [typed, value] : cases) EXPECT_EQ(parse_punktwert(typed), value) << typed;
 }
 

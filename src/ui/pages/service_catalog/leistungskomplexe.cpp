@@ -59,7 +59,7 @@ class LkTab : public View {
  private:
   void save() {
     const auto value = business::leistungskomplexe::parse_punktwert(punktwert_.trimmed());
-    if (!value) return status_.failed("Ungültiger Wert (z. B. 0,0975).");
+    if (!value) return status_.failed("Ungültiger Wert (z. B. 0,0975). Ein Punkt kostet weniger als 1 €.");
     // What another program has stored is seen before it is replaced.
     const double now = business::pricing::lk_pricing_from_config().value_or(known_punktwert_);
     if (now != std::exchange(known_punktwert_, now))
