@@ -18,6 +18,9 @@ constexpr char select_services[] = R"(SELECT id, patient_id, service_date, servi
     CASE typeof(billing_category) WHEN 'text' THEN billing_category ELSE 'Privat' END AS billing_category,
     NULL AS note, NULL AS category, NULL AS unit, NULL AS staff_id FROM care_services )";
 
+// There are few among a million, so they have an index of their own, which SQLite takes for the very same words.
+constexpr char has_no_page[] = "billing_category NOT IN ('SGB V', 'SGB XI', 'Privat', 'private')";
+
 Kind find_kind(SQLite::Database& connection, const std::string& typed, const char* among) {
   const std::string privately = as_str(BillingCategory::Privat);
   SQLite::Statement types(connection, fmt::format("SELECT name, category FROM service_types {}", among));
@@ -66,6 +69,10 @@ Result<CareServiceDb> CareServiceDb::open(const std::filesystem::path& file) {
     add_billing_category(*store.connection_);
     store.connection_->exec(
         "CREATE INDEX IF NOT EXISTS idx_care_services_patient_date ON care_services (patient_id, service_date)");
+    store.connection_->exec(
+        fmt::format("CREATE INDEX IF NOT EXISTS care_services_without_page "
+                    "ON care_services (billing_category, service_date) WHERE {}",
+                    has_no_page));
     return store;
   });
 }
@@ -131,6 +138,19 @@ Result<> CareServiceDb::for_each_day(const std::string& condition, const std::st
                                               condition),
                                   day, category, privately ? private_before : category);
     while (row.executeStep()) visit(value_at<std::int64_t>(row, 0), value_at<std::string>(row, 1));
+  });
+}
+
+Result<std::map<std::string, std::int64_t>> CareServiceDb::count_without_page(base::dates::Date day) const {
+  return attempt([&] {
+    SQLite::Statement row = query(*connection_,
+                                  fmt::format("SELECT billing_category, count(*) FROM care_services "
+                                              "WHERE {} AND service_date < ?1 AND NOT {} GROUP BY billing_category",
+                                              has_no_page, billed::service_is_billed),
+                                  day);
+    std::map<std::string, std::int64_t> numbers;
+    while (row.executeStep()) numbers.emplace(value_at<std::string>(row, 0), value_at<std::int64_t>(row, 1));
+    return numbers;
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 #include <unordered_set>
 #include <vector>
@@ -67,6 +68,9 @@ class CareServiceDb {
   using VisitDay = std::function<void(std::int64_t patient_id, const std::string& day)>;
   Result<> for_each_unbilled_before(const std::string& category, base::dates::Date day, const VisitDay& visit) const;
   Result<> for_each_after(const std::string& category, base::dates::Date day, const VisitDay& visit) const;
+  // How many before that day stand on no invoice and never will, since no page bills their category: the budgets within
+  // SGB XI, and whatever an import brought.
+  Result<std::map<std::string, std::int64_t>> count_without_page(base::dates::Date day) const;
   Result<LatestServices> get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const;
   // One by one, since there may be a million. The two days are compared as texts, and belong to the period.
   Result<> for_each_in_period(const std::string& from, const std::string& to,

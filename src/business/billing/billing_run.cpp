@@ -81,22 +81,17 @@ Texts doubts_about(const std::vector<Job>& jobs, const Invoicing& invoicing, con
   return doubts;
 }
 
-constexpr BillingCategory tabs[] = {BillingCategory::SgbV, BillingCategory::SgbXi, BillingCategory::Privat};
-
-// The budgets within SGB XI, and whatever an import brought.
-void add_categories_without_tab(const Services& services, Period period, Texts& hints) {
-  std::set<std::string> categories;
-  std::size_t number = 0;
-  for (const auto& [patient, own] : services.by_patient)
-    for (const CareService& service : own)
-      if (period.contains(service.service_date) && !services.billed.contains(service.id) &&
-          std::ranges::none_of(tabs, [&](auto tab) { return is_billed_as(service, as_str(tab)); })) {
-        categories.insert(service.billing_category);
-        ++number;
-      }
-  if (number > 0)
-    hints.push_back(fmt::format("{} Leistung(en) des Monats rechnet keine Seite ab, wegen ihrer Kategorie: {}", number,
-                                fmt::join(categories, ", ")));
+void add_services_without_page(Period period, Texts& hints) {
+  Texts categories;
+  std::int64_t total = 0;
+  for (const auto& [category, number] : take(db::with_store(&CareServiceDb::count_without_page, period.end))) {
+    categories.push_back(category);
+    total += number;
+  }
+  if (total > 0)
+    hints.push_back(
+        fmt::format("{} Leistung(en) des Monats und früherer Monate rechnet keine Seite ab, wegen ihrer Kategorie: {}",
+                    total, fmt::join(categories, ", ")));
 }
 
 }  // namespace
@@ -145,7 +140,7 @@ base::Result<Outcome> bill_month(const std::string& category, date::year_month m
       return outcome;
     outcome.doubts.clear();
     outcome.hints = overlooked::hints(category, month, patients);
-    if (category == as_str(BillingCategory::SgbXi)) add_categories_without_tab(services, period, outcome.hints);
+    if (category == as_str(BillingCategory::SgbXi)) add_services_without_page(period, outcome.hints);
 
     Texts about_patients;
     std::size_t without_staff = 0;

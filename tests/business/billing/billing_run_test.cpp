@@ -198,14 +198,15 @@ TEST_F(BillingRun, NamesWhatNobodyWouldLookFor) {
   practice.add_service(2, "2025-01-03", "Grundpflege", 10, "SGB XI");
   practice.add_service(1, "2025-01-31", "Grundpflege", 10, "SGB XI");
   practice.add_service(1, "2062-03-03", "Grundpflege", 10, "SGB XI");
-  practice.add_service(1, "2025-03-03", "Grundpflege", 10, "SGB XI §45b");
+  for (const char* day : {"2025-01-03", "2025-03-31", "2025-04-01"})
+    practice.add_service(1, day, "Grundpflege", 10, "SGB XI §45b");
   practice.add_service(1, "2025-03-03", "Grundpflege", 10, "private");
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3)).text(),
             "Keine Leistungen der Kategorie 'SGB XI' im ausgewählten Zeitraum.\n\nPrüfungshinweise:\n\n"
             "2 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet: Eva Nr. 1 (31.01.2025), "
             "Eva Nr. 2 (03.02.2025)\n"
             "1 Leistung(en) liegen in der Zukunft: Eva Nr. 1 (03.03.2062)\n"
-            "1 Leistung(en) des Monats rechnet keine Seite ab, wegen ihrer Kategorie: SGB XI §45b");
+            "2 Leistung(en) des Monats und früherer Monate rechnet keine Seite ab, wegen ihrer Kategorie: SGB XI §45b");
 }
 
 TEST_F(BillingRun, TellsOfAMonthThatTheCapLeavesNothingOf) {
