@@ -11,6 +11,7 @@
 using namespace business::reporting;
 using namespace date::literals;
 using enum models::report::ReportType;
+using base::take;
 
 namespace {
 
@@ -53,11 +54,15 @@ TEST_F(Reports, SumUpTheInvoicesThatLieWithinThePeriodAndAreNotCancelled) {
             "Alle Patienten\nINV-2025-03-0003|Eva Abel|SGB V|geplant|01.03.2025 – 31.03.2025|1234.00\n"
             "INV-2025-03-0001|Eva Zander|Privat|geplant|01.03.2025 – 31.03.2025|10.50\n"
             "Summe: 1244.50 € (2 Rechnungen)");
+  // Up to today, say.
+  const auto begun = take(ReportEngine::generate({{}, "2025-03-01", "2025-03-10", ReportFormat::Csv, BillingSummary}));
+  EXPECT_EQ(begun.rows.size(), 2u);
+  EXPECT_EQ(begun.info, "Zeitraum: 2025-03-01 bis 2025-03-31");
 
   add_budget(2025_y / 12 / 31, "SGB XI", 350);
   EXPECT_EQ(text_of(PatientCareOverview, abel),
             "Patient: Eva Abel\nPatient|Eva Abel|\nRechnungen|3 Rechnungen|3702.00 €\n"
-            "Budget (SGB XI)|Limit: 100.00 €|Verbraucht: 350.00 € (200.0%)");
+            "Budget (SGB XI 2025)|Limit: 100.00 €|Verbraucht: 350.00 € (200.0%)");
   EXPECT_EQ(text_of(PatientCareOverview, 9),
             "Patient: Patient #9\nPatient|Patient #9|\nRechnungen|0 Rechnungen|0.00 €");
   EXPECT_EQ(text_of(PatientCareOverview), "Bitte einen Patienten auswählen.");
@@ -68,7 +73,7 @@ TEST_F(Reports, ListEverybodysBudgetsAndServicesOfThePeriod) {
   add_budget(2026_y / 1 / 1, "SGB V", 1);
   EXPECT_EQ(text_of(BudgetOverview, zander),
             "Gesamtbudget: 100.00 € | Verbraucht: 75.00 € | Saldo: 25.00 €\n"
-            "Eva Abel|SGB XI|100.00|75.00|25.00|75.0%|Achtung");
+            "Eva Abel|SGB XI 2025|100.00|75.00|25.00|75.0%|Achtung");
 
   for (const char* day : {"2025-04-01", "2025-03-31", "2025-03-01", "2025-02-28"})
     practice.add_service(abel, day, "Waschen", 45, "SGB XI");

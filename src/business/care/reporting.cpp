@@ -46,13 +46,19 @@ bool lies_within(base::dates::Date first, base::dates::Date last, const ReportPa
   return base::dates::format(first) >= params.date_from && base::dates::format(last) <= params.date_to;
 }
 
-// Budgets are yearly: within a part of a year lies none.
-ReportParams whole_years(ReportParams params) {
+// Budgets are yearly, and invoices bill months: within a part of one lies none.
+enum class Whole { months, years };
+ReportParams widened(ReportParams params, Whole whole) {
+  const bool years = whole == Whole::years;
   if (const auto from = base::dates::parse_date(params.date_from))
-    params.date_from = base::dates::format(from->year() / 1 / 1);
+    params.date_from = base::dates::format(from->year() / (years ? date::January : from->month()) / 1);
   if (const auto to = base::dates::parse_date(params.date_to))
-    params.date_to = base::dates::format(to->year() / 12 / 31);
+    params.date_to = base::dates::format(to->year() / (years ? date::December : to->month()) / date::last);
   return params;
+}
+
+std::string category_and_year(const Budget& budget) {
+  return fmt::format("{} {}", budget.billing_category, static_cast<int>(budget.period_start.year()));
 }
 
 // Patient by patient, in the order of their last names.
@@ -93,7 +99,7 @@ ReportData generate_budget_overview(const ReportParams& params) {
   double limits = 0, used = 0;
   for (const Budget& budget : need(need(BudgetDb::open()).get_all_budgets(), "Fehler beim Laden der Budgets")) {
     if (!lies_within(budget.period_start, budget.period_end, params)) continue;
-    report.rows.push_back({budget.patient_name, budget.billing_category, euros(budget.limit_amount),
+    report.rows.push_back({budget.patient_name, category_and_year(budget), euros(budget.limit_amount),
                            euros(budget.used_amount), euros(budget.balance),
                            fmt::format("{:.1f}%", budget.usage_percent()), verdict_on(budget.status)});
     limits += budget.limit_amount;
@@ -125,7 +131,7 @@ ReportData generate_patient_overview(const ReportParams& params) {
       .rows = {{"Patient", name, ""}, {"Rechnungen", fmt::format("{} Rechnungen", invoices), euros(total) + " €"}}};
   for (const Budget& budget : need(db::with_store(&BudgetDb::get_all_budgets_for_patient, id)))
     report.rows.push_back(
-        {fmt::format("Budget ({})", budget.billing_category), fmt::format("Limit: {} €", euros(budget.limit_amount)),
+        {fmt::format("Budget ({})", category_and_year(budget)), fmt::format("Limit: {} €", euros(budget.limit_amount)),
          fmt::format("Verbraucht: {} € ({:.1f}%)", euros(budget.used_amount), budget.usage_percent())});
   return report;
 }
@@ -191,7 +197,7 @@ Result<ReportData> ReportEngine::generate(const ReportParams& params, const base
   return db::attempt([&] {
     switch (params.report_type) {
       case ReportType::BudgetOverview:
-        return generate_budget_overview(whole_years(params));
+        return generate_budget_overview(widened(params, Whole::years));
       case ReportType::PatientCareOverview:
         return generate_patient_overview(params);
       case ReportType::ServiceCatalog:
@@ -199,7 +205,7 @@ Result<ReportData> ReportEngine::generate(const ReportParams& params, const base
       case ReportType::BillingSummary:
         break;
     }
-    return generate_billing_summary(params);
+    return generate_billing_summary(widened(params, Whole::months));
   });
 }
 
