@@ -263,8 +263,11 @@ tl::expected<Uebermittler, Startfehler> Uebermittler::open(const path& file) {
 }
 
 Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage, std::int64_t kanal_id) {
+  return db::restore_lock::keep_restores_out().and_then([&](const auto&) { return packen(ablage, kanal_id); });
+}
+
+Result<Uebermittlungspaket> Uebermittler::packen(const path& ablage, std::int64_t kanal_id) {
   return db::attempt([&] {
-    const auto gehalten = take(db::restore_lock::keep_restores_out());
     const auto aufzeichnen = [&](Aktion aktion, Ergebnis ergebnis, const std::string& detail) {
       datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, ergebnis, detail));
     };
@@ -309,7 +312,7 @@ Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::i
     const auto gelungen = [&](Aktion aktion, const std::string& detail) {
       datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, Ergebnis::erfolgreich, detail));
     };
-    const Uebermittlungspaket paket = take(bauen_und_verpacken(ablage, kanal_id));
+    const Uebermittlungspaket paket = take(packen(ablage, kanal_id));
 
     const bool schon_gesendet = std::ranges::any_of(datenbank(kanaele_.historie_lesen(kanal_id)), [](auto eintrag) {
       return eintrag.aktion == Aktion::gesendet || eintrag.aktion == Aktion::erneut_gesendet;

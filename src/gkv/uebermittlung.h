@@ -75,6 +75,8 @@ class Uebermittler {
                gkv::absender::Absender profil)
       : kanaele_(std::move(kanaele)), schluessel_(std::move(schluessel)), absender_(std::move(profil)) {}
 
+  Result<Uebermittlungspaket> packen(const std::filesystem::path& ablage, std::int64_t kanal_id);
+
   db::billing_channel_db::KassenanbindungDb kanaele_;
   db::dta_keys_db::DTAKeysDb schluessel_;
   gkv::absender::Absender absender_;

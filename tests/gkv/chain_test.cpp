@@ -6,6 +6,7 @@
 #include "business/admin/approval_apply.h"
 #include "business/billing/payer_keys.h"
 #include "db/payer_db.h"
+#include "db/restore_lock.h"
 #include "db/settings_db.h"
 #include "gkv/berichte.h"
 #include "gkv/uebermittlung.h"
@@ -257,6 +258,12 @@ TEST_F(GkvChain, LetsOneOfTwoProgramsHaveAName) {
     const auto here = sent(1), there = other.get();
     ASSERT_NE(here.has_value(), there.has_value()) << "round " << round;
   }
+}
+
+TEST_F(GkvChain, WaitsForARestore) {
+  const auto restoring = take(db::restore_lock::keep_others_out());
+  EXPECT_EQ(refusal(run()), refusal(db::restore_lock::keep_restores_out()));
+  EXPECT_EQ(refusal(Uebermittler::open()->bauen_und_verpacken("a/b", 1)), refusal(run()));
 }
 
 TEST_F(GkvChain, NeverTakesWhatNoStatutoryInsurerPays) {

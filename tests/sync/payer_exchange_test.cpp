@@ -7,6 +7,7 @@
 #include "base/text.h"
 #include "db/all_stores.h"
 #include "db/payer_db.h"
+#include "db/restore_lock.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "support/data_folder.h"
@@ -127,6 +128,9 @@ TEST_F(PayerExchange, LosesNoPayerToAStoreThatFails) {
       "BEGIN SELECT RAISE(ABORT, 'voll'); END");
   EXPECT_EQ(imported(), "Import fehlgeschlagen");
   database.exec("DROP TRIGGER full");
+  auto restoring = take(db::restore_lock::keep_others_out());
+  EXPECT_EQ(imported(), "Import fehlgeschlagen");
+  restoring.reset();
   EXPECT_EQ(imported(), "1 Kostenträger aus dem globalen Broadcast importiert.");
   EXPECT_EQ(support::value(database, "SELECT group_concat(ik_number) FROM payers"), "1,2");
 }

@@ -1,4 +1,4 @@
-#include "ui/kit/background.h"
+#include "ui/kit/latest.h"
 
 #include <future>
 
@@ -45,6 +45,23 @@ TEST(Background, LocksItsButtonAndHandsOverEvenWhatWasThrown) {
   screen.finish_work();
   EXPECT_TRUE(screen.shows("Fehler: kaputt"));
   EXPECT_TRUE(start.is_sensitive());
+}
+
+TEST(Background, ASlowReadingNeverReplacesALaterOne) {
+  support::Screen screen;
+  Gtk::Box page;
+  ui::background::Latest latest;
+  std::promise<void> go_on;
+  std::string shown;
+  const auto show = [&](const base::Result<std::string>& read) { shown += *read; };
+  const auto slow = [&]() -> base::Result<std::string> { return go_on.get_future().wait(), "alt"; };
+  latest.run(page, slow, show);
+  latest.run(
+      page, []() -> base::Result<std::string> { return "neu"; }, show);
+  EXPECT_TRUE(screen.until([&] { return shown == "neu"; }));
+  go_on.set_value();
+  screen.finish_work();
+  EXPECT_EQ(shown, "neu");
 }
 
 TEST(Background, StopsWhatNobodyWaitsFor) {

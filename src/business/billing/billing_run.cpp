@@ -11,6 +11,7 @@
 #include "business/billing/overlooked.h"
 #include "db/care_service_db.h"
 #include "db/patient_db.h"
+#include "db/restore_lock.h"
 #include "db/with_store.h"
 
 namespace business::billing_run {
@@ -125,6 +126,7 @@ std::string Outcome::why_nobody(base::dates::Date today) const {
 base::Result<Outcome> bill_month(const std::string& category, date::year_month month, const base::Progress& progress,
                                  const Texts& agreed) {
   return db::attempt([&] {
+    const auto held = take(db::restore_lock::keep_restores_out());
     const Period period = Period::of(month);
     const auto patients =
         take(db::with_store(&db::patient_db::PatientDb::get_all<Patient>), "Fehler beim Laden der Patienten: ");

@@ -14,10 +14,14 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "business/admin/data_import.h"
+#include "business/billing/billing_run.h"
 #include "db/all_stores.h"
 #include "db/backup_db.h"
 #include "db/restore_lock.h"
+#include "db/service_catalog_db.h"
 #include "db/with_store.h"
+#include "support/bytes.h"
 #include "support/data_folder.h"
 #include "support/patients.h"
 
@@ -173,6 +177,14 @@ TEST_F(Backup, ARestoreAndLongWorkKeepEachOtherOut) {
       backup, {[&](std::size_t, std::size_t) { refused += !db::restore_lock::keep_restores_out(); }}));
   EXPECT_GT(refused, 0);
   take(db::restore_lock::keep_restores_out());
+
+  const auto restoring = take(db::restore_lock::keep_others_out());
+  const std::string wait = db::restore_lock::keep_restores_out().error().text;
+  using namespace business;
+  EXPECT_EQ(support::refusal(billing_run::bill_month("SGB XI", date::year(2025) / 3)), wait);
+  EXPECT_EQ(support::refusal(data_import::DataImporter::import_with_strategy("", data_import::ConflictStrategy::Skip)),
+            wait);
+  EXPECT_EQ(support::refusal(take(db::service_catalog_db::ServiceCatalogDb::open()).update_service_type({}, {})), wait);
 }
 
 TEST_F(Backup, ARestoreGivesNoNumberOutAgain) {

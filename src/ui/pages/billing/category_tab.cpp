@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/text.h"
-#include "db/restore_lock.h"
 #include "platform_utils.h"
 
 namespace ui::billing {
@@ -90,7 +89,6 @@ void CategoryTab::bill(date::year_month month, const business::billing_run::Text
   background::run(
       *this, {{bill_}, &status_, "Rechnungen werden erstellt …"},
       [category = category_, month, agreed](const base::Progress& progress) -> Result<Billed> {
-        const auto held = take(db::restore_lock::keep_restores_out());
         auto outcome = take(business::billing_run::bill_month(category, month, progress, agreed));
         return Billed{std::move(outcome), with_store(&InvoiceDb::get_for_month, category, month)};
       },
