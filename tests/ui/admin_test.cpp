@@ -130,20 +130,20 @@ TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {
   EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "2") << "the newest is from a wrong clock";
   screen.state.get_window()->close();
   ASSERT_TRUE(Screen::until([&] { return !screen.state.get_window(); }));
-  EXPECT_EQ(support::let_pass(24h), 1);
-  Screen::settle();
-  Screen::finish_work();
+  const auto look_after = [&](const char* age) {
+    screen.folder.database().exec(std::string("UPDATE backup_history SET created_at = datetime('now', ") + age + ")");
+    EXPECT_EQ(support::let_pass(5min), 1);
+    Screen::settle();
+    Screen::finish_work();
+  };
+  look_after("'-22 hours', 'localtime'");
+  look_after("'-25 hours', 'localtime'");
   EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history WHERE notes = 'Auto-Backup (alle 24 h)'"), "2");
 
   open("backup");
   EXPECT_TRUE(Screen::shows("Auto-Backup erstellt: "));
-  Screen::click("Backup erstellen");
-  EXPECT_EQ(support::let_pass(24h), 1);
-  Screen::settle();
-  Screen::finish_work();
-  EXPECT_TRUE(Screen::shows("5 Backup(s) gefunden."));
   Screen::click("Auto-Backup aktivieren");
-  EXPECT_EQ(support::let_pass(24h), 0);
+  EXPECT_EQ(support::let_pass(5min), 0);
 }
 
 TEST_F(AdminPages, AnAutomaticBackupThatFailsIsToldOnAnyPageOnce) {
@@ -154,21 +154,20 @@ TEST_F(AdminPages, AnAutomaticBackupThatFailsIsToldOnAnyPageOnce) {
   open("tasks");
   EXPECT_TRUE(Screen::shows("Das automatische Backup ist fehlgeschlagen."));
   Screen::click("OK");
-  const auto wait_for_next = [] {
-    support::let_pass(24h);
-    Screen::settle();
-    Screen::finish_work();
+  open("backup");
+  const auto try_again = [&] {
+    run("Auto-Backup aktivieren");
+    run("Auto-Backup aktivieren");
   };
-  wait_for_next();
-  EXPECT_FALSE(Screen::shows("fehlgeschlagen"));
+  try_again();
+  EXPECT_FALSE(Screen::shows("Das automatische Backup ist fehlgeschlagen."));
   fs::remove(screen.folder.path() / "backups");
-  wait_for_next();
+  try_again();
   fs::remove_all(screen.folder.path() / "backups");
   take(base::files::write(screen.folder.path() / "backups", "in the way"));
-  wait_for_next();
+  try_again();
   EXPECT_TRUE(Screen::shows("Das automatische Backup ist fehlgeschlagen."));
   Screen::click("OK");
-  open("backup");
   Screen::click("Auto-Backup aktivieren");
 }
 

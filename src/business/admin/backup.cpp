@@ -1,5 +1,6 @@
 #include "business/admin/backup.h"
 
+#include <algorithm>
 #include <mutex>
 
 #include <fmt/format.h>
@@ -22,6 +23,7 @@ namespace business::backup {
 namespace {
 
 constexpr char folder_name[] = "backups";
+constexpr char failed[] = "Backup fehlgeschlagen: ";
 constexpr char not_restored[] = "Wiederherstellung fehlgeschlagen: ";
 
 // An automatic backup can fall due at any moment. One begun before a restore must not be entered in its history.
@@ -52,6 +54,18 @@ bool is_live(const fs::path& file) {
 
 void refuse_live(const fs::path& file) {
   if (is_live(file)) throw Failure({std::string(not_restored) + "Die ausgewählte Datei ist die laufende Datenbank."});
+}
+
+// For the backup, and for what people go on storing.
+void expect_room_for_two() {
+  std::error_code unknown;
+  const fs::space_info disk = fs::space(data_dir::folder(), unknown);
+  if (unknown || disk.capacity == 0) return;  // some network drives do not say
+  const std::uintmax_t needed = 2 * take(attempt([] { return fs::file_size(data_dir::db_path()); }), failed);
+  constexpr std::uintmax_t megabyte = 1'000'000;
+  if (disk.available < needed)
+    throw Failure({fmt::format("{}Auf der Festplatte fehlen {} MB Platz. Löschen Sie ältere Backups.", failed,
+                               (needed - disk.available) / megabyte + 1)});
 }
 
 // What a start does: an older backup lacks tables, columns or roles.
@@ -92,7 +106,6 @@ std::string restore(const fs::path& file, const base::Progress& progress) {
 
 Result<BackupRecord> BackupManager::create_backup(const std::string& note, const base::Progress& progress) {
   return attempt([&] {
-    constexpr char failed[] = "Backup fehlgeschlagen: ";
     const std::scoped_lock turn(one_at_a_time);
     BackupDb history = open_history();
     const fs::path folder = data_dir::folder() / folder_name;
@@ -108,8 +121,25 @@ Result<BackupRecord> BackupManager::create_backup(const std::string& note, const
   });
 }
 
+Result<std::optional<BackupRecord>> BackupManager::create_due_backup(unsigned every_hours,
+                                                                     const base::Progress& progress) {
+  return attempt([&]() -> std::optional<BackupRecord> {
+    // One that a wrong clock has dated to some later year is not recent.
+    const auto is_recent = [&](const BackupRecord& backup) {
+      return std::chrono::abs(base::dates::now() - backup.created_at) < std::chrono::hours(every_hours);
+    };
+    if (std::ranges::any_of(take(list_backups()), is_recent)) return std::nullopt;
+    expect_room_for_two();
+    return take(create_backup(fmt::format("Auto-Backup (alle {} h)", every_hours), progress));
+  });
+}
+
 Result<std::vector<BackupRecord>> BackupManager::list_backups() {
-  return attempt([] { return take(open_history().list_backups(), "Fehler beim Laden: "); });
+  return attempt([] {
+    auto backups = take(open_history().list_backups(), "Fehler beim Laden: ");
+    std::erase_if(backups, [](const BackupRecord& backup) { return !is_there(file_of(backup)); });
+    return backups;
+  });
 }
 
 Result<> BackupManager::delete_backup(const BackupRecord& backup) {

@@ -29,13 +29,10 @@ class Schedule {
 
   void start(unsigned every_hours) {
     hours = every_hours;
-    timer_ = Glib::signal_timeout().connect_seconds(sigc::mem_fun(*this, &Schedule::back_up), hours * 3600);
-    // An office that switches its computer off in the evening would never see the first one. Nor would one whose clock
-    // went wrong, and left a backup of some later year.
-    const auto backups = BackupManager::list_backups();
-    if (!backups || backups->empty() ||
-        std::chrono::abs(base::dates::now() - backups->front().created_at) >= std::chrono::hours(every_hours))
-      back_up();
+    failed_.reset();
+    // Not once in so many hours: a timer stands still while the computer sleeps.
+    timer_ = Glib::signal_timeout().connect_seconds(sigc::mem_fun(*this, &Schedule::look), 5 * 60);
+    look();
   }
   void stop() {
     timer_.disconnect();
@@ -50,21 +47,33 @@ class Schedule {
   sigc::signal<void()> ran;
 
  private:
-  bool back_up() {
+  using Made = Result<std::optional<BackupRecord>>;
+
+  bool look() {
+    const bool has_just_failed = failed_ && std::chrono::abs(base::dates::now() - *failed_) < std::chrono::hours(1);
+    if (looking_ || has_just_failed) return true;
+    looking_ = true;
     background::run(
         owner_,
-        [note = fmt::format("Auto-Backup (alle {} h)", hours)](const base::Progress& progress) {
-          return BackupManager::create_backup(note, progress);
+        [every_hours = hours](const base::Progress& progress) {
+          return BackupManager::create_due_backup(every_hours, progress);
         },
-        [this](Result<BackupRecord> made) {
-          if (made)
-            succeeded();
-          else if (!std::exchange(told_, true))
-            tell(made.error().text);
-          last = std::move(made);
-          ran.emit();
-        });
+        sigc::mem_fun(*this, &Schedule::note));
     return true;
+  }
+
+  void note(const Made& made) {
+    looking_ = false;
+    if (made && !*made) return;
+    if (made) {
+      succeeded();
+      last = **made;
+    } else {
+      failed_ = base::dates::now();
+      if (!std::exchange(told_, true)) tell(made.error().text);
+      last = tl::unexpected(made.error());
+    }
+    ran.emit();
   }
 
   // Hardly anybody has this page open when it happens.
@@ -74,6 +83,8 @@ class Schedule {
   }
 
   sigc::connection timer_;
+  bool looking_ = false;
+  std::optional<base::dates::DateTime> failed_;
   bool told_ = false;  // of a failure, until a backup succeeds again
   Gtk::Box owner_;     // of the work: it is in no window, so no logout gives the work up
 };

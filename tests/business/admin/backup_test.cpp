@@ -330,6 +330,14 @@ TEST_F(Backup, ARestoreIsRefusedWhereItWouldFillTheDisk) {
   ASSERT_FALSE(refused);
   EXPECT_TRUE(refused.error().text.starts_with("Wiederherstellung fehlgeschlagen: Auf der Festplatte fehlen "));
   EXPECT_EQ(patient_in(), "Neu");
+
+  setenv("KESTROWANDELIN_DATA_ROOT", disk.c_str(), 1);
+  EXPECT_TRUE(take(BackupManager::create_due_backup(24)));
+  folder.database().exec("CREATE TABLE ballast AS SELECT zeroblob(11000000) AS bytes");
+  EXPECT_FALSE(take(BackupManager::create_due_backup(24)));
+  fs::remove_all(disk / "backups");
+  const auto full = BackupManager::create_due_backup(24);
+  EXPECT_TRUE(support::refusal(full).starts_with("Backup fehlgeschlagen: Auf der Festplatte fehlen "));
   umount2(disk.c_str(), MNT_DETACH);
 }
 
@@ -343,6 +351,20 @@ TEST_F(Backup, DeletesOnlyFilesAmongTheBackups) {
   EXPECT_TRUE(fs::exists(folder.path() / "brief.txt"));
   EXPECT_TRUE(files_in("backups").empty());
   EXPECT_TRUE(take(BackupManager::list_backups()).empty());
+}
+
+TEST_F(Backup, IsDueWhereNoRecentOneIsHere) {
+  const auto made = [] { return take(BackupManager::create_due_backup(24)).has_value(); };
+  EXPECT_TRUE(made());
+  EXPECT_FALSE(made());
+  folder.database().exec("UPDATE backup_history SET created_at = '2099-01-01 08:00:00'");
+  EXPECT_TRUE(made());
+  EXPECT_FALSE(made()) << "one of a wrong clock stays the newest";
+  fs::remove_all(folder.path() / "backups");
+  EXPECT_TRUE(take(BackupManager::list_backups()).empty());
+  EXPECT_TRUE(made());
+  SQLite::Database live = folder.database();
+  EXPECT_EQ(support::value(live, "SELECT COUNT(*) FROM backup_history"), "3");
 }
 
 TEST_F(Backup, ClearsAwayWhatAKilledOneLeftLongAgo) {
