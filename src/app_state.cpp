@@ -11,6 +11,7 @@
 #include "models/person.h"
 #include "sync/db_sync.h"
 #include "ui/kit/keyboard.h"
+#include "ui/kit/standing.h"
 
 namespace app_state {
 namespace {
@@ -70,6 +71,7 @@ bool AppState::may_open(const std::string& page) const {
 }
 
 void AppState::navigate(const std::string& page) const {
+  if (!ui::standing::allows(ui::standing::Step::open_page)) return;
   Gtk::Stack* stack = cells_->stack.get();
   if (!stack || !may_open(page)) return;
   stack->set_visible_child(page);

@@ -1,5 +1,6 @@
 #include "ui/shell/app_window.h"
 
+#include <functional>
 #include <set>
 
 #include <gtest/gtest.h>
@@ -149,6 +150,47 @@ TEST_F(AppWindow, ShowsTheMenuOfTheProfileInUse) {
   EXPECT_EQ(joined(entries()), billing + "Profil: Buchhaltung;Verordnungen;");
   screen.click("Abmelden");  // the switches are remembered
   EXPECT_EQ(joined(entries()), billing + "Verordnungen;");
+}
+
+TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
+  const auto users = [&] {
+    SQLite::Database database = screen.folder.database();
+    return support::value(database, "SELECT COUNT(*) || group_concat(sync_token IS NULL, '') FROM users");
+  };
+  const std::string before = users();
+  const auto open_form = [&](const char* button) {
+    screen.state.navigate("user_admin");
+    screen.settle();
+    screen.click(button);
+  };
+  const auto create = [&] {
+    screen.type("Benutzername:", "neu");
+    screen.type("Anzeigename:", "Neu");
+    screen.click("Anlegen");
+  };
+  const std::function<void()> steps[][2] = {
+      {[] {}, [&] { screen.state.navigate("backup"); }},
+      {[&] { open_form("Neuen Benutzer anlegen"); }, create},
+      {[&] { open_form("Bearbeiten"); }, [&] { screen.click("Token entfernen"); }},
+  };
+  for (const auto& [prepare, last] : steps) {
+    start();
+    prepare();
+    screen.folder.database().exec("UPDATE users SET is_active = 0 WHERE username = 'admin'");
+    last();
+    EXPECT_TRUE(screen.until([&] { return screen.shows("Ihr Konto wurde deaktiviert oder gelöscht."); }));
+    screen.click("OK");
+    EXPECT_FALSE(screen.shows("Abmelden"));
+    EXPECT_EQ(users(), before);
+    EXPECT_EQ(screen.windows().size(), 1u);
+    window().close();
+    screen.folder.database().exec("UPDATE users SET is_active = 1");
+  }
+
+  start();
+  screen.folder.database().exec("DELETE FROM user_roles WHERE user_id = 1");
+  screen.state.navigate("backup");
+  EXPECT_TRUE(screen.until([&] { return screen.shows("Die Rollen Ihres Kontos wurden geändert."); }));
 }
 
 TEST_F(AppWindow, LogsOutAndInAgainWithoutPilingUp) {

@@ -13,6 +13,7 @@
 #include "ui/kit/keyboard.h"
 #include "ui/kit/presses.h"
 #include "ui/kit/speech.h"
+#include "ui/kit/standing.h"
 
 using namespace ui::kit;
 
@@ -335,6 +336,7 @@ void FormWindow::confirm(const Question& question) const {
 }
 
 void FormWindow::accept() {
+  if (!standing::allows(standing::Step::store)) return;
   beside_ = nullptr;
   try {
     base::take(store());

@@ -6,6 +6,7 @@
 #include "business/admin/auth.h"
 #include "db/user_db.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 #include "ui/look/drawings.h"
 #include "ui/shared/qr_code.h"
 
@@ -17,6 +18,9 @@ using models::user::User;
 
 namespace ui::user_admin {
 namespace {
+
+// For the buttons that write at once; forms ask by themselves.
+bool may_write() { return standing::allows(standing::Step::store); }
 
 // What the forms for a new and for an existing account share.
 class AccountForm : public FormWindow {
@@ -138,9 +142,12 @@ class EditForm : public AccountForm {
                   on(&EditForm::generate_token));
   }
   void generate_token() {
-    write_token(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
+    if (may_write())
+      write_token(with_store(&UserDb::set_sync_token, user_.id, business::auth::generate_user_sync_token()));
   }
-  void clear_token() { write_token(with_store(&UserDb::clear_sync_token, user_.id)); }
+  void clear_token() {
+    if (may_write()) write_token(with_store(&UserDb::clear_sync_token, user_.id));
+  }
   void write_token(const Result<>& written) {
     if (has_written(written, "", &User::sync_token, &User::sync_enabled)) show_token();
   }
@@ -149,6 +156,7 @@ class EditForm : public AccountForm {
                   on(&EditForm::clear_password));
   }
   void clear_password() {
+    if (!may_write()) return;
     has_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt", &User::password_hash,
                 &User::password_salt);
   }
@@ -224,6 +232,7 @@ class UserAdminPage : public Page {
   }
 
   void remove(std::int64_t id) {
+    if (!may_write()) return;
     if (const auto removed = with_store(&UserDb::delete_user, id); !removed) show_not_deleted(this, removed.error());
     refill();
   }

@@ -15,6 +15,7 @@
 #include "ui/shell/medication_check.h"
 #include "ui/shell/pages.h"
 #include "ui/shell/sidebar.h"
+#include "ui/shell/validity.h"
 
 using app_state::AppState;
 using models::user::User;
@@ -97,6 +98,8 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
     window->close();
     start_app(app, state);
   };
+  standing::set_rule([state, log_out](standing::Step step) { return validity::check(state, step, log_out); });
+  window->signal_hide().connect([] { standing::set_rule({}); });
   Gtk::Widget& sidebar = sidebar::create_sidebar(state, log_out);
   // The same, but for an account that stays logged in; nobody has the id 0.
   window->add_action_with_parameter(

@@ -1,0 +1,17 @@
+#pragma once
+
+#include <sigc++/sigc++.h>
+
+// Somebody else can take away what a window relies on: the account that works in it.
+namespace ui::standing {
+
+enum class Step { open_page, store };
+
+// Asked before a page is opened, before a form stores, and before a button writes to an account. Where it says no, the
+// person has been told why, and nothing more is to be done.
+bool allows(Step step);
+
+// The main window answers, as long as there is one.
+void set_rule(sigc::slot<bool(Step)> rule);
+
+}  // namespace ui::standing

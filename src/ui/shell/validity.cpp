@@ -1,0 +1,38 @@
+#include "ui/shell/validity.h"
+
+#include "db/user_db.h"
+#include "db/with_store.h"
+#include "ui/kit/windows.h"
+
+using app_state::AppState;
+using models::user::User;
+
+namespace ui::validity {
+namespace {
+
+void begin_anew(const sigc::slot<void()>& log_out) {
+  const auto anew = log_out;  // it may belong to the window
+  for (Gtk::Window* window : Gtk::Window::list_toplevels())
+    if (window->get_visible()) window->close();
+  anew();
+}
+
+}  // namespace
+
+bool check(const AppState& state, standing::Step step, const sigc::slot<void()>& log_out) {
+  const std::optional<User> user = state.get_current_user();
+  if (!user) return true;
+  const auto stored = db::with_store(&db::user_db::UserDb::get_user_by_id, user->id);
+  if (!stored) return true;
+  const bool active = *stored && (*stored)->is_active;
+  if (active && (step == standing::Step::store || (*stored)->roles == user->roles)) return true;
+  const AppState kept = state;  // it may belong to the window
+  begin_anew(log_out);
+  windows::show_message(
+      kept.get_app()->get_active_window(),
+      active ? "Die Rollen Ihres Kontos wurden geändert." : "Ihr Konto wurde deaktiviert oder gelöscht.",
+      step == standing::Step::store ? "Ihre letzte Eingabe wurde nicht gespeichert." : "Bitte melden Sie sich neu an.");
+  return false;
+}
+
+}  // namespace ui::validity
