@@ -15,6 +15,7 @@
 #include "base/crypto.h"
 #include "base/files.h"
 #include "db/restore_lock.h"
+#include "db/restore_stamp.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -216,6 +217,7 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
     live->exec("PRAGMA schema_version");  // reads the head of the file, even where the rest is damaged
     const Connection source = with_page_size(open_to_read(backup), pragma(*live, "page_size"));
     const bool readable_while_locked = has_log(file);
+    const std::string stamp = restore_stamp::current();
     fs::path safety_copy;
     const auto replaced = attempt([&] {
       Copy restoring(*source, *live, patience);
@@ -225,21 +227,25 @@ Result<fs::path> BackupDb::restore_from(const fs::path& backup, const base::Prog
                                [](const fs::path&) {});  // also a damaged one may hold what nobody else has
       expect_room(file, *source);
       take(base::files::write(unfinished(), safety_copy.string()));
+      take(restore_stamp::leave());  // others wait for the lock already, with what they mean for the replaced data
       restoring.run(progress, 1, 2);
     });
     std::error_code ignored;
     if (!replaced) {
       // All is as it was, and a full disk must take new entries again.
+      static_cast<void>(restore_stamp::leave(stamp));
       live->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
       fs::remove(unfinished(), ignored);
       fs::remove(safety_copy, ignored);
       throw base::Failure(replaced.error());
     }
+    static_cast<void>(restore_stamp::leave());  // for windows that were opened meanwhile, and still show the old data
     live->setBusyTimeout(static_cast<int>(patience.count()));
     const auto continued = attempt([&] { continue_numbers(safety_copy, *live); });
     fs::remove(unfinished(), ignored);
     if (!continued) {
       take(put_back(safety_copy));
+      static_cast<void>(restore_stamp::leave(stamp));
       throw base::Failure(continued.error());
     }
     // The log is now as large as the database. Where it cannot be folded in yet, a later write does that.

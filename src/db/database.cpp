@@ -4,7 +4,9 @@
 #include <sqlite3.h>
 
 #include "base/text.h"
+#include "data_dir.h"
 #include "db/file_locks.h"
+#include "db/restore_stamp.h"
 
 namespace db {
 namespace {
@@ -19,6 +21,8 @@ base::Error error_of(const std::exception& thrown) {
   if (const auto* refused = dynamic_cast<const SQLite::Exception*>(&thrown)) {
     // The one refusal that everybody meets, and that goes away by itself.
     const bool busy = (refused->getErrorCode() & 0xff) == SQLITE_BUSY;
+    if (refused->getExtendedErrorCode() == SQLITE_CONSTRAINT_COMMITHOOK)
+      return {"Inzwischen wurde eine Datensicherung wiederhergestellt.", SQLITE_CONSTRAINT_COMMITHOOK};
     return {busy ? fmt::format("Die Datenbank ist gerade gesperrt ({})", refused->what()) : refused->what(),
             refused->getExtendedErrorCode()};
   }
@@ -34,6 +38,7 @@ Result<Connection> open_connection(const std::filesystem::path& file) {
     connection->exec("PRAGMA foreign_keys = ON");
     // Long lists would otherwise be sorted in a temporary file, which takes longer and leaves patients on the disk.
     connection->exec("PRAGMA temp_store = MEMORY");
+    if (file == data_dir::db_path()) restore_stamp::watch(*connection);
     return connection;
   });
 }

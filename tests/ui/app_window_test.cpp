@@ -2,9 +2,11 @@
 
 #include <functional>
 #include <set>
+#include <thread>
 
 #include <gtest/gtest.h>
 
+#include "business/admin/backup.h"
 #include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/keyboard.h"
@@ -191,6 +193,29 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
   screen.folder.database().exec("DELETE FROM user_roles WHERE user_id = 1");
   screen.state.navigate("backup");
   EXPECT_TRUE(screen.until([&] { return screen.shows("Die Rollen Ihres Kontos wurden geändert."); }));
+}
+
+TEST_F(AppWindow, StoresNothingAfterSomebodyElsesRestore) {
+  const auto backup = base::take(business::backup::BackupManager::create_backup(""));
+  SQLite::Database database = screen.folder.database();
+  start();
+  screen.state.navigate("settings");
+  screen.settle();
+  screen.type("IBAN:", "DE02");
+  std::thread([&] { base::take(business::backup::BackupManager::restore_backup(backup)); }).join();
+  screen.click("Einstellungen speichern");
+  const char* const restored = "Diese Fenster zeigen noch die Daten von vorher";
+  ASSERT_TRUE(screen.until([&] { return screen.shows(restored); }));
+  EXPECT_EQ(support::value(database, "SELECT value FROM app_settings WHERE key = 'company_iban'"), "NULL");
+  screen.click("Zurück");
+  screen.click("OK");  // the page's own message
+  EXPECT_EQ(screen.typed("IBAN:"), "DE02");
+  screen.state.navigate("tasks");
+  ASSERT_TRUE(screen.until([&] { return screen.shows(restored); }));
+  screen.click("Neu anmelden");
+  screen.settle();
+  screen.state.navigate("tasks");
+  EXPECT_EQ(page(), "tasks");
 }
 
 TEST_F(AppWindow, LogsOutAndInAgainWithoutPilingUp) {

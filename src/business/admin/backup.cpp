@@ -10,6 +10,7 @@
 #include "db/all_stores.h"
 #include "db/backup_db.h"
 #include "db/restore_lock.h"
+#include "db/restore_stamp.h"
 #include "db/user_db.h"
 
 namespace fs = std::filesystem;
@@ -94,9 +95,11 @@ std::string restore(const fs::path& file, const base::Progress& progress) {
   if (!*sound) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
   if (!BackupDb::is_practice(file)) throw Failure({"Die ausgewählte Datei ist keine Sicherung dieses Programms."});
   const std::scoped_lock turn(one_at_a_time);
+  const std::string stamp = db::restore_stamp::current();
   const fs::path safety_copy = take(BackupDb::restore_from(file, progress), not_restored);
   if (const auto opened = bring_up_to_date(); !opened) {
     take(BackupDb::put_back(safety_copy), not_restored);
+    static_cast<void>(db::restore_stamp::leave(stamp));
     throw Failure({not_restored + opened.error().text + ". Die bisherigen Daten sind wieder da."});
   }
   return shown(safety_copy);

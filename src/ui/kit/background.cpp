@@ -8,6 +8,7 @@
 #include <thread>
 
 #include "base/http.h"
+#include "db/restore_stamp.h"
 #include "ui/kit/keyboard.h"
 
 namespace ui::background {
@@ -79,7 +80,9 @@ void detail::start(Gtk::Widget& owner, const Busy& busy, std::function<void(cons
   job->finish = std::move(finish);
   show_busy(busy, *job);
   job->watch = Glib::signal_timeout().connect([job] { return watch(*job); }, 100);
-  job->thread = std::jthread([job, work = std::move(work)](const std::stop_token& program_ends) {
+  const auto stamp = db::restore_stamp::remembered();
+  job->thread = std::jthread([job, stamp, work = std::move(work)](const std::stop_token& program_ends) {
+    db::restore_stamp::remember(stamp);
     base::http::end_requests_on(program_ends);
     const auto note = [job](std::size_t done, std::size_t total) { job->done = done, job->total = total; };
     const auto start = std::chrono::steady_clock::now();

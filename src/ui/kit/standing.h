@@ -2,7 +2,7 @@
 
 #include <sigc++/sigc++.h>
 
-// Somebody else can take away what a window relies on: the account that works in it.
+// Somebody else can take away what a window relies on: the account that works in it, or the records that it shows.
 namespace ui::standing {
 
 enum class Step { open_page, store };

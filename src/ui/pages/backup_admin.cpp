@@ -1,6 +1,7 @@
 #include "ui/pages/backup_admin.h"
 
 #include "business/admin/backup.h"
+#include "db/restore_stamp.h"
 #include "db/user_db.h"
 #include "ui/kit/excerpt.h"
 #include "ui/kit/kit.h"
@@ -56,6 +57,7 @@ class Schedule {
     background::run(
         owner_,
         [every_hours = hours](const base::Progress& progress) {
+          db::restore_stamp::remember(std::nullopt);  // it saves what is stored, whatever the windows show
           return BackupManager::create_due_backup(every_hours, progress);
         },
         sigc::mem_fun(*this, &Schedule::note));
@@ -208,6 +210,7 @@ class BackupPage : public Page {
 
   void show_restored(const Result<std::string>& safety_copy, const std::optional<User>& before) {
     if (!status_.report(safety_copy)) return refill();
+    db::restore_stamp::remember();
     const AppState state = state_;  // the page goes with its window
     const std::optional<User> now = stored_account();
     // Where nobody had a password yet, everybody could become anybody by restoring twice.

@@ -6,6 +6,7 @@
 
 #include "base/environment.h"
 #include "base/text.h"
+#include "db/restore_stamp.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "ui/kit/windows.h"
@@ -48,6 +49,7 @@ void apply_startup_profile(const AppState& state) {
 }  // namespace
 
 void start_app(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) {
+  db::restore_stamp::remember();
   const auto stored = db::with_store(&db::user_db::UserDb::get_all_users);
   if (!stored) {
     // Nobody can tell whether there are passwords, so nobody is let in.
@@ -100,6 +102,9 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   };
   standing::set_rule([state, log_out](standing::Step step) { return validity::check(state, step, log_out); });
   window->signal_hide().connect([] { standing::set_rule({}); });
+  // A page's button learns it from the database.
+  db::restore_stamp::when_refused(
+      [] { Glib::signal_idle().connect_once([] { standing::allows(standing::Step::store); }); });
   Gtk::Widget& sidebar = sidebar::create_sidebar(state, log_out);
   // The same, but for an account that stays logged in; nobody has the id 0.
   window->add_action_with_parameter(

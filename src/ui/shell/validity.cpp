@@ -1,5 +1,8 @@
 #include "ui/shell/validity.h"
 
+#include <memory>
+
+#include "db/restore_stamp.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "ui/kit/windows.h"
@@ -17,9 +20,29 @@ void begin_anew(const sigc::slot<void()>& log_out) {
   anew();
 }
 
+// What was typed can still be copied first, since nothing can be stored any more.
+void ask_to_begin_anew(const sigc::slot<void()>& log_out) {
+  static std::weak_ptr<const void> asked;
+  if (!asked.expired()) return;
+  const auto open = std::make_shared<int>();  // as long as the question
+  asked = open;
+  windows::ask(nullptr,
+               {.text = "Inzwischen wurde eine Datensicherung wiederhergestellt.",
+                .detail = "Diese Fenster zeigen noch die Daten von vorher, und deshalb wird hier nichts mehr "
+                          "gespeichert. Was Sie gerade eingegeben haben, können Sie noch kopieren, bevor Sie sich neu "
+                          "anmelden.",
+                .yes = "Neu anmelden",
+                .no = "Zurück"},
+               [open, log_out] { begin_anew(log_out); });
+}
+
 }  // namespace
 
 bool check(const AppState& state, standing::Step step, const sigc::slot<void()>& log_out) {
+  if (db::restore_stamp::is_outdated()) {
+    ask_to_begin_anew(log_out);
+    return false;
+  }
   const std::optional<User> user = state.get_current_user();
   if (!user) return true;
   const auto stored = db::with_store(&db::user_db::UserDb::get_user_by_id, user->id);

@@ -19,6 +19,7 @@
 #include "db/all_stores.h"
 #include "db/backup_db.h"
 #include "db/restore_lock.h"
+#include "db/restore_stamp.h"
 #include "db/service_catalog_db.h"
 #include "db/with_store.h"
 #include "support/bytes.h"
@@ -365,6 +366,36 @@ TEST_F(Backup, IsDueWhereNoRecentOneIsHere) {
   EXPECT_TRUE(made());
   SQLite::Database live = folder.database();
   EXPECT_EQ(support::value(live, "SELECT COUNT(*) FROM backup_history"), "3");
+}
+
+TEST_F(Backup, ARestoreKeepsOutWhatOthersMeantForTheReplacedData) {
+  const BackupRecord backup = take(BackupManager::create_backup(""));
+  PatientDb theirs = take(PatientDb::open());
+  db::restore_stamp::remember();
+  const auto remembered = db::restore_stamp::remembered();
+  take(theirs.insert(support::patient("Vor der Sicherung")));
+
+  const fs::path foreign = folder.path() / "foreign.db";
+  SQLite::Database(foreign.string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE)
+      .exec("CREATE TABLE patients (id, first_name, last_name, birth_date)");
+  EXPECT_FALSE(BackupManager::restore_from_file(foreign));
+  db::restore_stamp::remember(remembered);
+  EXPECT_FALSE(db::restore_stamp::is_outdated()) << "the practice was put back";
+  take(BackupManager::restore_backup(backup));
+  EXPECT_FALSE(db::restore_stamp::is_outdated()) << "its own window goes on";
+  take(theirs.insert(support::patient("Danach")));
+
+  db::restore_stamp::remember(remembered);
+  const auto refused = theirs.insert(support::patient("Verloren"));
+  EXPECT_EQ(support::refusal(refused), "Inzwischen wurde eine Datensicherung wiederhergestellt.");
+  EXPECT_EQ(support::refusal(theirs.change(1,
+                                           [](auto& patient) {
+                                             patient.city = "Ulm";
+                                             return base::Result<>();
+                                           })),
+            support::refusal(refused));
+  EXPECT_EQ(take(theirs.get_all()).size(), 2u);
+  db::restore_stamp::remember(std::nullopt);
 }
 
 TEST_F(Backup, ClearsAwayWhatAKilledOneLeftLongAgo) {
