@@ -23,6 +23,7 @@ Medication row_to_medication(const SQLite::Statement& row) {
   const auto moment = [&](int column) -> std::optional<DateTime> {
     if (row.isColumnNull(column)) return std::nullopt;
     if (const auto day = readable_value_at<base::dates::Date>(row, column)) return date::local_days(*day);
+    if (const auto exact = readable_value_at<DateTime>(row, column)) return exact;  // of any year
     const auto read = read_moment(readable_value_at<std::string>(row, column).value_or(""));
     return read ? std::optional(date::floor<std::chrono::seconds>(*read)) : std::nullopt;
   };
