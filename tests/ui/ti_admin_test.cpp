@@ -88,6 +88,9 @@ TEST_F(TiPage, TakesMedicationAndATransferSheetIntoTheRecord) {
   const std::string prescribed = note();
   EXPECT_TRUE(prescribed.starts_with("02567012 | Ibuprofen 400 mg Tabletten | 1-0-1 | active | "));
   expect_told("eML in ePA hochladen", "eML hochgeladen. ID: ");
+  all<Gtk::TextView>().at(0)->get_buffer()->set_text("| Tee");
+  press("eRezepte übernehmen");
+  EXPECT_EQ(note(), "| Tee\n" + prescribed);
   all<Gtk::TextView>().at(0)->get_buffer()->set_text("Tee");
   expect_told("eMP in ePA hochladen", "Zeile 1: erwartet mindestens");
   expect_told("eMP aus ePA laden", "2 Einträge aus ePA geladen.");

@@ -95,6 +95,14 @@ std::string pzn_in(const Json& codings) {
   return "";
 }
 
+MedicationEntry read_line(std::string_view line) {
+  std::vector<std::string> parts = text::split(line, '|');
+  parts.resize(columns.size());
+  MedicationEntry entry;
+  for (std::size_t column = 0; column < columns.size(); ++column) entry.*columns[column] = text::trim(parts[column]);
+  return entry;
+}
+
 MedicationEntry read_entry(const Json& resource) {
   const Json& medicine = member(
       resource, resource.contains("medicationCodeableConcept") ? "medicationCodeableConcept" : "medicationReference");
@@ -172,12 +180,9 @@ Result<Entries> parse_entries(std::string_view lines) {
     ++number;
     const std::string_view line = text::trim(typed);
     if (line.empty() || line.starts_with('#')) continue;
-    std::vector<std::string> parts = text::split(line, '|');
-    if (parts.size() < 2)
+    if (line.find('|') == line.npos)
       return fail(fmt::format("Zeile {}: erwartet mindestens 'PZN | Name' (PZN darf leer sein)", number));
-    parts.resize(columns.size());
-    MedicationEntry& entry = entries.emplace_back();
-    for (std::size_t column = 0; column < columns.size(); ++column) entry.*columns[column] = text::trim(parts[column]);
+    const MedicationEntry& entry = entries.emplace_back(read_line(line));
     if (const auto valid = entry.validate(); !valid)
       return fail(fmt::format("Zeile {}: {}", number, valid.error().text));
   }
@@ -197,6 +202,22 @@ std::string write_entries(const Entries& entries) {
     lines.push_back(text::join(fields, " | "));
   }
   return text::join(lines, "\n");
+}
+
+std::string add_entries(std::string_view lines, const Entries& entries) {
+  const auto typed = text::split(lines, '\n');
+  std::string all(text::trim(lines).empty() ? "" : lines);
+  for (const MedicationEntry& entry : entries) {
+    const std::string line = write_entries({entry});
+    const auto says_the_same = [added = read_line(line)](std::string_view other) {
+      const MedicationEntry there = read_line(other);
+      return there.pzn == added.pzn && there.dosage == added.dosage && (!added.pzn.empty() || there.name == added.name);
+    };
+    if (std::ranges::any_of(typed, says_the_same)) continue;
+    if (!all.empty() && !all.ends_with('\n')) all += '\n';
+    all += line;
+  }
+  return all;
 }
 
 Result<Json> build_bundle(const std::string& patient_id, const Entries& entries, Kind kind) {

@@ -39,6 +39,8 @@ MedicationEntry from_erezept(const models::ti::ERezeptRecord& prescription);
 // or begin with "#" are passed over. In a written line, a field's own bars are slashes and its line breaks blanks.
 Result<Entries> parse_entries(std::string_view lines);
 std::string write_entries(const Entries& entries);
+// The lines as they are, and below them the entries whose PZN and dosage do not stand there; without a PZN, the name.
+std::string add_entries(std::string_view lines, const Entries& entries);
 
 enum class Kind { plan, list };
 Result<nlohmann::ordered_json> build_bundle(const std::string& patient_id, const Entries& entries, Kind kind);

@@ -24,6 +24,17 @@ TEST(MedicationLines, AreReadOrRefusedByTheirNumber) {
   for (const auto& [lines, error] : cases) EXPECT_EQ(refusal(parse_entries(lines)), error);
 }
 
+TEST(MedicationLines, AreAddedBelowWhatIsTyped) {
+  const Entries entries{{"Ibu", "02567012", "1-0-1"}, {"Tee", "", "abends"}};
+  const std::string ibu = "02567012 | Ibu | 1-0-1 |  |  |  | ", tea = " | Tee | abends |  |  |  | ";
+  const std::pair<const char*, std::string> cases[] = {
+      {" \n", ibu + "\n" + tea},
+      {"# Plan\nkaputt\n", "# Plan\nkaputt\n" + ibu + "\n" + tea},
+      {"02567012|Ibuprofen|1-0-1", "02567012|Ibuprofen|1-0-1\n" + tea},
+      {"02567012|Ibu|1-0-0\n|Tee|abends\n", "02567012|Ibu|1-0-0\n|Tee|abends\n" + ibu}};
+  for (const auto& [typed, expected] : cases) EXPECT_EQ(add_entries(typed, entries), expected);
+}
+
 TEST(MedicationEntry, TakesThePznFromTheFrontOfAPrescription) {
   const std::array<const char*, 3> cases[] = {{" 02567012 — Ibu — 400 ", "02567012", "Ibu — 400"},
                                               {"0256701 — Ibu", "", "0256701 — Ibu"},

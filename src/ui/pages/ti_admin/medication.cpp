@@ -40,7 +40,12 @@ class MedicationSection : public Tab {
     backend_.request(
         controls(),
         [patient = *patient_.id()](const KonnektorAdapter& adapter) { return load_prescribed(adapter, patient); },
-        on(&MedicationSection::edit));
+        on(&MedicationSection::add_prescribed));
+  }
+
+  void add_prescribed(const Result<Entries>& entries) {
+    if (!entries) return tell(entries.error().text);
+    edit(add_entries(lines_.typed(), *entries));
   }
 
   void upload(Upload send, const char* sent) {
@@ -67,13 +72,13 @@ class MedicationSection : public Tab {
   }
 
   void loaded(const Result<Entries>& entries) {
-    edit(entries);
-    if (entries) tell(fmt::format("{} Einträge aus ePA geladen.", entries->size()));
+    if (!entries) return tell(entries.error().text);
+    edit(write_entries(*entries));
+    tell(fmt::format("{} Einträge aus ePA geladen.", entries->size()));
   }
 
-  void edit(const Result<Entries>& entries) {
-    if (!entries) return tell(entries.error().text);
-    lines_.set(write_entries(*entries));
+  void edit(const std::string& lines) {
+    lines_.set(lines);
     forgotten_ = false;  // whoever empties these means it
   }
 
