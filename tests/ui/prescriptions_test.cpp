@@ -141,13 +141,16 @@ TEST_F(PrescriptionsPage, APictureBecomesAPrescription) {
   choose_file(picture);
   ASSERT_TRUE(until([] { return shows("Erkannte Felder"); }, std::chrono::seconds(90)));
   EXPECT_TRUE(shows("Arzt: Dr. med. Sommer & Partner"));
+  type("Erkannter Text (zur Korrektur):", "");
+  click("Verordnung anlegen");
+  EXPECT_TRUE(shows("Ohne erkannten Text wird keine Verordnung angelegt."));
   type("Erkannter Text (zur Korrektur):", "berichtigt");
   click("Verordnung anlegen");
   EXPECT_TRUE(shows("Bitte wählen Sie zuerst einen Patienten aus."));
   choose("Patient:", "Eva Zeder");
   click("Verordnung anlegen");
   EXPECT_EQ(stored("patient_id || ' ' || diagnosis_key || ' ' || prescription_number || ' ' || notes"),
-            "1 M54.5 47110815 OCR-Scan: berichtigt");
+            "1 M54.5 47110815 Bitte vergleichen Sie Dosierung und Datum mit dem Original.\nOCR-Scan: berichtigt");
   EXPECT_TRUE(shows("28T"));
 
   setenv("PATH", folder.path().c_str(), 1);

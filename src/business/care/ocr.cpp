@@ -4,6 +4,7 @@
 #include <initializer_list>
 #include <vector>
 
+#include <fmt/format.h>
 #include <gio/gio.h>
 
 #include "base/text.h"
@@ -130,16 +131,17 @@ base::Result<OCRResult> scan_prescription(const std::filesystem::path& picture, 
                    estimate_confidence(run->output)};
 }
 
-models::prescription::Prescription prescription_from(const PrescriptionOCRFields& fields, std::string_view text,
-                                                     base::dates::Date today) {
-  return {.prescription_type = "Medikament",
-          .prescription_number = fields.prescription_number.value_or(""),
-          .issued_date = today,
-          .valid_until = base::dates::days_after(today, 28),
-          .diagnosis_key = fields.icd10.value_or(""),
-          .doctor_name = fields.doctor_name.value_or(""),
-          .quantity_approved = 1,
-          .notes = "OCR-Scan: " + std::string(trim(text))};
+base::Result<models::prescription::Prescription> prescription_from(const PrescriptionOCRFields& fields,
+                                                                   std::string_view text, base::dates::Date today) {
+  if (trim(text).empty()) return base::fail("Ohne erkannten Text wird keine Verordnung angelegt.");
+  return models::prescription::Prescription{.prescription_type = "Medikament",
+                                            .prescription_number = fields.prescription_number.value_or(""),
+                                            .issued_date = today,
+                                            .valid_until = base::dates::days_after(today, 28),
+                                            .diagnosis_key = fields.icd10.value_or(""),
+                                            .doctor_name = fields.doctor_name.value_or(""),
+                                            .quantity_approved = 1,
+                                            .notes = fmt::format("{}\nOCR-Scan: {}", to_compare, trim(text))};
 }
 
 }  // namespace business::ocr

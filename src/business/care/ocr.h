@@ -36,8 +36,12 @@ base::Result<OCRResult> scan_prescription(const std::filesystem::path& picture, 
 // How much the text looks like words, from 0 to 1.
 double estimate_confidence(std::string_view text);
 
-// The prescription that a scan stands for, with the text as a person has corrected it. It has no patient yet.
-models::prescription::Prescription prescription_from(const PrescriptionOCRFields& fields, std::string_view text,
-                                                     base::dates::Date today);
+// A scan that looks sound may still have made "3-0-5-0" of "½-0-½-0".
+inline constexpr char to_compare[] = "Bitte vergleichen Sie Dosierung und Datum mit dem Original.";
+
+// The prescription that a scan stands for, with the text as a person has corrected it. It has no patient yet. None
+// where there is no text.
+base::Result<models::prescription::Prescription> prescription_from(const PrescriptionOCRFields& fields,
+                                                                   std::string_view text, base::dates::Date today);
 
 }  // namespace business::ocr

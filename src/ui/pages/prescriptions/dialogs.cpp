@@ -93,11 +93,10 @@ class ScanResult : public Dialog {
   ScanResult(Gtk::Widget* owner, const OCRResult& result, const Saved& on_created)
       : Dialog(owner, "OCR-Ergebnis", {600}), fields_(result.fields), on_created_(on_created) {
     const int percent = static_cast<int>(result.confidence * 100);
-    const char* color = percent > 70 ? "green" : percent > 40 ? "orange" : "red";
     status_.report(patient_.refill(), {}, {});
     text_.set(result.raw_text);
     text_.view().set_monospace();
-    add({text(rich("Erkannte Textfelder (Konfidenz: <span color='{}'>{}%</span>)", color, percent)),
+    add({text(fmt::format("Erkannte Textfelder (Konfidenz: {}%)\n{}", percent, business::ocr::to_compare)),
          text(rich("<b>Erkannte Felder:</b>\nArzt: {}\nICD-10: {}\nRezept-Nr.: {}", fields_.doctor_name.value_or("—"),
                    fields_.icd10.value_or("—"), fields_.prescription_number.value_or("—"))),
          caption("Erkannter Text (zur Korrektur):", text_.view()), tall(text_), captioned("Patient:", patient_)});
@@ -106,10 +105,12 @@ class ScanResult : public Dialog {
 
  private:
   void create() {
-    const auto id = patient_.value().and_then([&](std::int64_t patient) {
-      auto prescription = business::ocr::prescription_from(fields_, text_.typed(), base::dates::today());
-      prescription.patient_id = patient;
-      return business::prescriptions::save(prescription);
+    auto scanned = business::ocr::prescription_from(fields_, text_.typed(), base::dates::today());
+    const auto id = std::move(scanned).and_then([&](Prescription prescription) {
+      return patient_.value().and_then([&](std::int64_t patient) {
+        prescription.patient_id = patient;
+        return business::prescriptions::save(prescription);
+      });
     });
     if (!status_.report(id, {}, {})) return;
     close();
