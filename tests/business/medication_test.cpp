@@ -389,6 +389,82 @@ TEST_F(MedicationPlan, ADoseIsRecordedOnceAndOnlyWhileItsMedicineIsValid) {
   EXPECT_EQ(support::value(database, "SELECT count(*) FROM medication_administrations"), "2");
 }
 
+TEST_F(MedicationPlan, ATickWhereNothingIsPlannedMayBeAnotherDose) {
+  // "x" for a circle that the plan names. Behind a "?" the doses that a tick there, or a later one, may stand for.
+  const struct {
+    const char *timing, *scheduled, *given, *now;
+    std::size_t pressed;
+    const char* expected;
+  } cases[] = {{"1-0-0", "", "", "12:30", 1, "x---?0"},
+               {"1-0-0", "", "0", "12:30", 1, "x---?"},
+               {"1-0-1", "", "", "12:30", 1, "x-x-?02"},
+               {"1-0-1", "", "0", "12:30", 0, "x-x-?"},
+               {"0-0-0", "", "", "12:30", 1, "----?"},
+               {"morgens", "", "", "12:30", 1, "x---?0"},
+               {"", "21:00", "", "21:00", 2, "---x?3"},
+               {"abends", "21:00", "", "21:00", 2, "--x-?"},
+               {"mittags", "16:00", "", "16:00", 1, "--x-?2"},
+               {"morgens und abends", "08:00", "", "18:00", 2, "x-x-?"},
+               {"morgens um 8 Uhr", "", "", "12:30", 1, "x---?0"},
+               {"2x täglich", "", "", "12:30", 1, "xxxx?"},
+               {"2x täglich", "08:00", "", "12:30", 1, "xxxx?"},
+               {"morgens und 18 Uhr", "", "", "18:00", 2, "xxxx?"},
+               {"morgens, dann alle 8 Stunden", "", "", "14:00", 1, "xxxx?"},
+               {"1-0-0 Mo", "", "", "12:30", 1, "----?"},
+               {"1-0-0 Do", "", "", "12:30", 1, "x---?0"},
+               {"0-0-1", "", "", "00:30", 0, "--x-?2"},
+               {"0-0-1", "", "2", "00:30", 0, "--x-?"},
+               {"1-0-0", "", "", "00:30", 3, "x---?0"}};
+  for (const auto& [timing, scheduled, given, now, pressed, expected] : cases) {
+    database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
+    const Medication medicine =
+        add({.patient_id = 1, .name = "A", .timing = timing, .scheduled_time = base::dates::parse_time(scheduled)});
+    for (const char* slot = given; *slot; ++slot)
+      take(give(medicine, static_cast<std::size_t>(*slot - '0'), "Anna", at(now)));
+    std::string found;
+    for (const bool planned : take(sheet_of(1, at(now))).at(0).planned) found += planned ? 'x' : '-';
+    found += '?';
+    for (const std::size_t slot : take(other_open_doses(medicine, pressed, at(now)))) found += fmt::to_string(slot);
+    EXPECT_EQ(found, expected) << timing << ' ' << scheduled << " pressed " << pressed << " at " << now;
+  }
+}
+
+TEST_F(MedicationPlan, ATickLongBeforeItsSlotMayBeOfTheDayBefore) {
+  const struct {
+    const char *timing, *scheduled, *now;
+    std::size_t slot;
+    bool yesterday_given, asks;
+  } cases[] = {{"0-0-0-1", "", "07:10", 3, false, true},     {"0-0-0-1", "", "07:10", 3, true, false},
+               {"0-0-0-1", "", "18:58", 3, false, true},     {"0-0-0-1", "", "19:00", 3, false, false},
+               {"0-0-0-1", "", "00:30", 3, false, false},    {"1-0-0", "", "00:30", 0, true, true},
+               {"1-0-0", "", "04:00", 0, false, false},      {"", "03:30", "03:30", 0, false, false},
+               {"", "16:00", "14:30", 2, false, false},      {"2x täglich", "", "07:10", 2, false, true},
+               {"2x täglich", "", "07:10", 3, false, false}, {"0-0-0-1 Do", "", "07:10", 3, false, false},
+               {"0-0-0-1 Mi", "", "07:10", 3, false, true}};
+  for (const auto& [timing, scheduled, now, slot, yesterday_given, asks] : cases) {
+    database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
+    const Medication medicine =
+        add({.patient_id = 1, .name = "A", .timing = timing, .scheduled_time = base::dates::parse_time(scheduled)});
+    if (yesterday_given) take(give(medicine, slot, "Anna", at("22:00") - date::days(1)));
+    EXPECT_EQ(take(may_be_of_day_before(medicine, slot, at(now))), asks) << timing << scheduled << " at " << now;
+  }
+}
+
+TEST_F(MedicationPlan, AnyTickSettlesADoseWhereThePlanLeavesOpenWhen) {
+  const Medication twice = add({.patient_id = 1, .name = "A", .timing = "2x täglich"});
+  const auto due = [&](const char* time) { return take(find_due(at(time))).size(); };
+  take(give(twice, 1, "Anna", at("07:00")));
+  EXPECT_EQ(marks(at("07:01")), "-x-- ");
+  EXPECT_EQ(due("07:01"), 0U);
+  EXPECT_EQ(due("17:30"), 1U);
+  take(give(twice, 3, "Anna", at("17:31")));
+  EXPECT_EQ(due("17:32"), 0U);
+
+  const Medication morning = add({.patient_id = 1, .name = "B", .timing = "1-0-0"});
+  take(give(morning, 1, "Anna", at("07:00")));
+  EXPECT_EQ(due("07:01"), 1U) << "an extra dose is not the planned one";
+}
+
 TEST_F(MedicationPlan, TheSheetSaysWhatWasPlannedAndWhenItWasLastGiven) {
   add({.patient_id = 1, .name = "A", .dosage = "5 mg", .end_date = in_days(-1)});
   add({.patient_id = 1, .name = "B", .dosage = "1/4 Tablette", .strength = "3 mg", .route = "oral", .notes = "PAUSE"});

@@ -27,9 +27,23 @@ void add(const Medication& medication) { take(db::with_store(&db::medication_db:
 class MedicationPage : public testing::Test, protected Screen {
  protected:
   MedicationPage() {
+    turn_clock_to(18h);
     add_patient("Zeder");
     add_patient("Ahorn");
     log_in("admin");
+  }
+
+  ~MedicationPage() override {
+    unsetenv("TZ");
+    tzset();
+  }
+
+  // What a tick means depends on the time of day.
+  static void turn_clock_to(std::chrono::hours hour) {
+    const auto now = base::dates::now_utc();
+    const auto behind = date::floor<std::chrono::hours>(now - date::floor<date::days>(now)) - hour;
+    setenv("TZ", fmt::format("Test{:+}", behind.count()).c_str(), 1);
+    tzset();
   }
 
   void open_plan() {
@@ -259,6 +273,44 @@ TEST_F(MedicationPage, ADoseGivenElsewhereShowsByItselfAndIsNotGivenAgain) {
   const auto given = std::ranges::find(buttons, "✓", [](Gtk::Button* button) { return button->get_label(); });
   const std::string told = (*given)->get_tooltip_text();
   EXPECT_TRUE(told.ends_with(" von Elif Demir\nMorgens · Insulin · 100 IE/ml · Dosierung: 12 IE")) << told;
+}
+
+TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {
+  add({.patient_id = 1, .name = "Ramipril", .timing = "1-0-0"});
+  open_plan();
+  const auto circles = all<Gtk::Button>();
+  EXPECT_TRUE(std::ranges::count(circles, "Mittags, nicht geplant", &Gtk::Button::get_tooltip_text) == 1);
+  click("○", 2);
+  EXPECT_TRUE(shows("Welche Gabe war es?"));
+  click("Abbrechen");
+  EXPECT_EQ(marks(), "○○○○");
+  click("○", 2);
+  click("Zusätzliche Gabe");
+  EXPECT_EQ(marks(), "○[✓]○○");
+  click("○", 2);
+  click("Morgens");
+  EXPECT_EQ(marks(), "[✓][✓]○○");
+  click("○");
+  EXPECT_EQ(marks(), "[✓][✓][✓]○") << "no other dose is open";
+}
+
+TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
+  turn_clock_to(7h);
+  add({.patient_id = 1, .name = "Insulin", .timing = "0-0-0-1"});
+  open_plan();
+  const std::string question =
+      fmt::format("„Nachts“ am {} schon gegeben?", base::dates::shown(base::dates::today()).substr(0, 6));
+  click("○", 4);
+  EXPECT_TRUE(shows(question));
+  click("Nein");
+  EXPECT_TRUE(shows("Die Gabe von gestern gehört in die Pflegedokumentation."));
+  click("OK");
+  EXPECT_EQ(marks(), "○○○○");
+  click("○");
+  click("Nachts");
+  EXPECT_TRUE(shows(question));
+  click("Ja");
+  EXPECT_EQ(marks(), "○○○[✓]");
 }
 
 TEST_F(MedicationPage, AnEndedMedicineStandsLastAndRecordsNothing) {

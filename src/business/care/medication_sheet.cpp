@@ -42,6 +42,36 @@ std::optional<std::size_t> slot_of(const MedicationAdministration& dose) {
   return slot == day_slots.end() ? std::nullopt : std::optional<std::size_t>(slot - day_slots.begin());
 }
 
+// Which doses fill the slots of a day. One without a slot's word fills all.
+Doses given_on(Date day, const std::vector<MedicationAdministration>& doses) {
+  Doses given;
+  for (const MedicationAdministration& dose : doses)
+    for (std::size_t slot = 0; slot < given.size(); ++slot)
+      if (!given[slot] && slot_of(dose).value_or(slot) == slot && day_of(slot, second_of(dose.administered_at)) == day)
+        given[slot] = dose;
+  return given;
+}
+
+// The slots as they stand at that time.
+Doses given_at(DateTime now, const std::vector<MedicationAdministration>& doses) {
+  Doses given = given_on(day_of(1, now), doses);
+  given[0] = given_on(day_of(0, now), doses)[0];
+  return given;
+}
+
+// Whether a dose that is given in a slot at that time is one of the plan's, as far as that says in which.
+PerSlot<bool> planned_at(DateTime now, const Medication& medication) {
+  auto planned = medication_timing::named_slots(medication).value_or(PerSlot<bool>{true, true, true, true});
+  for (std::size_t slot = 0; slot < planned.size(); ++slot)
+    planned[slot] = planned[slot] && medication_timing::is_taken_on(medication, day_of(slot, now));
+  return planned;
+}
+
+base::Result<std::vector<MedicationAdministration>> given_lately(const Medication& medication, DateTime now) {
+  return db::with_store(&AdministrationDb::get_given, medication.id,
+                        base::dates::days_after(base::dates::day_of(now), -1));
+}
+
 base::Result<> expect_valid(const Medication& medication, Date day) {
   if (medication.valid_on(day)) return {};
   const auto& [start, end] = std::pair(medication.start_date, medication.end_date);
@@ -65,21 +95,39 @@ base::Result<> expect_as_planned(const Medication& shown) {
 
 bool SheetRow::operator==(const SheetRow& other) const {
   return medication.id == other.medication.id && description == other.description && time == other.time &&
-         given == other.given && last == other.last;
+         given == other.given && planned == other.planned && last == other.last;
 }
 
 void put_valid_first(std::vector<Medication>& plan, Date day) {
   std::ranges::stable_partition(plan, [&](const Medication& medication) { return medication.valid_on(day); });
 }
 
-Doses given_at(DateTime now, const std::vector<MedicationAdministration>& doses) {
-  Doses given;
-  for (const MedicationAdministration& dose : doses)
-    for (std::size_t slot = 0; slot < given.size(); ++slot)
-      if (!given[slot] && slot_of(dose).value_or(slot) == slot &&
-          day_of(slot, second_of(dose.administered_at)) == day_of(slot, now))
-        given[slot] = dose;
-  return given;
+PerSlot<bool> settled_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
+  const Doses given = given_on(day, doses);
+  PerSlot<bool> settled{};
+  if (medication_timing::named_slots(medication)) {
+    std::ranges::transform(given, settled.begin(), [](const auto& dose) { return dose.has_value(); });
+    return settled;
+  }
+  std::vector<std::size_t> pressed;
+  for (std::size_t slot = 0; slot < given.size(); ++slot)
+    if (given[slot]) pressed.push_back(slot);
+  std::ranges::stable_sort(pressed, {}, [&](std::size_t slot) { return given[slot]->administered_at; });
+  const auto plan = medication_timing::planned(medication);
+  const auto is_open = [&](std::size_t slot) { return plan[slot] && !settled[slot]; };
+  for (std::size_t slot : pressed) {
+    for (std::size_t first = 0; !is_open(slot) && first < settled.size(); ++first)
+      if (is_open(first)) slot = first;
+    settled[slot] = true;
+  }
+  return settled;
+}
+
+std::string last_given(const MedicationAdministration& dose, Date today) {
+  const DateTime moment = second_of(dose.administered_at);
+  std::string text = base::dates::shown(moment);
+  if (base::dates::day_of(moment).year() == today.year()) text.erase(6, 4);
+  return "zuletzt " + text;
 }
 
 base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime now) {
@@ -91,8 +139,8 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
     std::vector<SheetRow> rows;
     for (const Medication& medication : plan) {
       const auto doses = base::take(store.get_given(medication.id, base::dates::days_after(today, -1)));
-      SheetRow& row =
-          rows.emplace_back(SheetRow{medication, {}, medication.timing_display(), given_at(now, doses), {}});
+      SheetRow& row = rows.emplace_back(
+          SheetRow{medication, {}, medication.timing_display(), given_at(now, doses), planned_at(now, medication), {}});
       if (!doses.empty()) row.last = doses.back();
       row.description = describe(row, today);
     }
@@ -100,11 +148,34 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
   });
 }
 
-std::string last_given(const MedicationAdministration& dose, Date today) {
-  const DateTime moment = second_of(dose.administered_at);
-  std::string text = base::dates::shown(moment);
-  if (base::dates::day_of(moment).year() == today.year()) text.erase(6, 4);
-  return "zuletzt " + text;
+base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medication, std::size_t slot, DateTime now) {
+  return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
+    std::vector<std::size_t> open;
+    const auto named = medication_timing::named_slots(medication);
+    if (!named || planned_at(now, medication)[slot]) return open;
+    for (std::size_t other = 0; other < day_slots.size(); ++other) {
+      // After midnight only the morning is the new day's, and the evening before it is what a tick there may stand for.
+      const Date day = day_of(other == 0 ? slot : other, now);
+      if ((*named)[other] && other != slot && medication_timing::is_taken_on(medication, day) &&
+          !given_on(day, doses)[other])
+        open.push_back(other);
+    }
+    return open;
+  });
+}
+
+base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, DateTime now) {
+  const auto windows = medication_timing::planned(medication);
+  const auto from = std::min<std::chrono::minutes>(day_slots.at(slot).from,
+                                                   windows[slot] ? windows[slot]->from : std::chrono::hours(24));
+  if (medication_timing::since_day_began(slot, now) >= from - std::chrono::hours(2)) return false;
+  if (slot == 0) return true;
+  return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
+    const Date day_before = base::dates::days_after(day_of(slot, now), -1);
+    const auto named = medication_timing::named_slots(medication);
+    return (named ? (*named)[slot] : windows[slot].has_value()) &&
+           medication_timing::is_taken_on(medication, day_before) && !settled_on(day_before, medication, doses)[slot];
+  });
 }
 
 std::string when_and_by_whom(const MedicationAdministration& dose) {

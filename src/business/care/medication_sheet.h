@@ -24,6 +24,7 @@ struct SheetRow {
   Medication medication;
   std::string description, time;
   Doses given;
+  PerSlot<bool> planned{};  // also where the plan leaves open in which slots
   std::optional<MedicationAdministration> last;
 
   // Whether both look the same.
@@ -37,11 +38,21 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, base::date
 // Moves what is not valid on that day to the end, and keeps the order otherwise.
 void put_valid_first(std::vector<Medication>& plan, base::dates::Date day);
 
-// Which of a medicine's doses fill the slots as they stand at that time. One without a slot's word fills all.
-Doses given_at(base::dates::DateTime now, const std::vector<MedicationAdministration>& doses);
+// Which of a medicine's planned doses of a day have been given. Where the plan leaves open when that is, any dose
+// settles one: that of its own slot, or else the first that is still open.
+PerSlot<bool> settled_on(base::dates::Date day, const Medication& medication,
+                         const std::vector<MedicationAdministration>& doses);
 
 // "zuletzt 28.12. 07:33", with the year where it is another one.
 std::string last_given(const MedicationAdministration& dose, base::dates::Date today);
+
+// Before a dose is recorded under a slot, two things may have to be asked.
+//
+// Which dose it was: where the plan does not name that slot, these others of the same day are still open.
+base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medication, std::size_t slot,
+                                                        base::dates::DateTime now);
+// Whether it was that day's at all, and not the day before's: it comes more than two hours before its slot.
+base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, base::dates::DateTime now);
 
 // "28.12.2026 07:33 von Elif Demir"
 std::string when_and_by_whom(const MedicationAdministration& dose);

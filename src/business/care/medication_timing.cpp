@@ -1,6 +1,7 @@
 #include "business/care/medication_timing.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "business/care/timing_text.h"
 
@@ -73,6 +74,27 @@ PerSlot<std::optional<Window>> planned(const models::medication::Medication& med
   windows[slot] = Window{midnight + std::max(time - 15min, 0min), midnight + std::min<minutes>(time + 16min, 24h),
                          base::dates::format(*medication.scheduled_time)};
   return windows;
+}
+
+std::optional<PerSlot<bool>> named_slots(const models::medication::Medication& medication) {
+  const auto text = read(medication);
+  PerSlot<bool> named{};
+  const auto count = [](const PerSlot<bool>& slots) { return std::ranges::count(slots, true); };
+  // One word beside a fixed time says the same as that.
+  if (text.source == Source::pattern ||
+      (text.source == Source::words && (!medication.scheduled_time || count(text.slots) > 1)))
+    named = text.slots;
+  if (medication.scheduled_time) named[slot_of_fixed_time(medication.scheduled_time->since_midnight, text)] = true;
+  if (text.source == Source::pattern) return named;
+
+  const auto is_named = [&](minutes time) {
+    for (std::size_t slot = 0; slot < named.size(); ++slot)
+      if (named[slot] && distance(time, day_slots[slot]) < 2h) return true;
+    return false;
+  };
+  const bool has_others = text.every_few_hours || std::cmp_greater(text.doses_a_day, count(named)) ||
+                          !std::ranges::all_of(text.times, is_named);
+  return count(named) == 0 || has_others ? std::nullopt : std::optional(named);
 }
 
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day) {

@@ -46,6 +46,9 @@ std::chrono::minutes since_day_began(std::size_t slot, base::dates::DateTime now
 // The doses of a day as the medicine's plan has them. A fixed time stands for one slot, the nearest; beside it only a
 // pattern's other slots count.
 PerSlot<std::optional<Window>> planned(const models::medication::Medication& medication);
+// The slots that the plan names by a pattern, words or a fixed time. None where it leaves open when the doses are
+// given, as "2x täglich" does, or has others besides, as "morgens und 18 Uhr" does.
+std::optional<PerSlot<bool>> named_slots(const models::medication::Medication& medication);
 // Not where the medicine is not valid, or is for other weekdays.
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day);
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <string>
-#include <vector>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -380,6 +379,17 @@ Reading read(std::string_view timing, std::string_view frequency) {
   const auto parts_of_frequency = parts_of(how_often);
   const bool all_on_demand =
       std::ranges::any_of(parts, is_only_on_demand) || std::ranges::any_of(parts_of_frequency, is_only_on_demand);
+
+  const std::string both = regular + how_often;
+  reading.times = times_in(both);
+  const auto all_words = words_of(both);
+  reading.every_few_hours =
+      std::ranges::any_of(all_words,
+                          [](auto word) { return word.find("stünd") != std::string_view::npos || word == "stdl"; }) ||
+      (is_one_of("alle", all_words) && std::ranges::any_of(all_words, [](auto word) {
+         return word.starts_with("stunde") || word == "std" || word == "h";
+       }));
+  reading.doses_a_day = std::max(doses_a_day(regular), doses_a_day(how_often));
 
   const auto words = words_of(regular);
   reading.slots = read_words(words);

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <optional>
 #include <string_view>
+#include <vector>
 
 #include "business/care/medication_timing.h"
 
@@ -22,6 +23,10 @@ struct Reading {
   Source source = Source::none;
   PerSlot<std::optional<std::chrono::minutes>> clock{};  // of a pattern of clock times ("6-14-22 Uhr")
   std::bitset<7> weekdays;                               // from Monday on, and all unless the texts plainly name some
+
+  std::vector<std::chrono::minutes> times;  // stated beside the slots
+  bool every_few_hours = false;
+  std::size_t doses_a_day = 0;  // where that is said
 };
 
 Reading read(std::string_view timing, std::string_view frequency);

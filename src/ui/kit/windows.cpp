@@ -61,7 +61,7 @@ Gtk::MessageDialog* make_message(Gtk::Widget* owner, const std::string& title, c
   return message;
 }
 
-void add_first_button(Gtk::MessageDialog& message, const std::string& label, int response, const std::string& text) {
+void add_button_at_hand(Gtk::MessageDialog& message, const std::string& label, int response, const std::string& text) {
   Gtk::Widget& button = *message.add_button(label, response);
   message.set_focus(button);
   speech::read_out(text, message, button);
@@ -213,18 +213,29 @@ void present(Gtk::Window* window) {
 
 void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text, const std::string& button) {
   Gtk::MessageDialog* message = make_message(owner, title, text);
-  add_first_button(*message, button, Gtk::ResponseType::OK, title + " " + text);
+  add_button_at_hand(*message, button, Gtk::ResponseType::OK, title + " " + text);
   message->signal_response().connect([message](int) { message->close(); });
   presses::when_nobody_types([message] { present(message); });
 }
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
-  Gtk::MessageDialog* message = make_message(owner, question.text, question.detail);
-  add_first_button(*message, question.no, Gtk::ResponseType::CANCEL, question.text + " " + question.detail);
-  message->add_button(question.yes, Gtk::ResponseType::OK);
-  message->signal_response().connect([message, work = std::move(work)](int answer) {
+  ask_which(owner, question.text, question.detail, {{question.no}, {question.yes, std::move(work)}});
+}
+
+void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
+               const std::vector<Answer>& answers) {
+  Gtk::MessageDialog* message = make_message(owner, question, detail);
+  const auto idle = std::ranges::find_if(answers, [](const Answer& answer) { return answer.work.empty(); });
+  const auto& at_hand = idle == answers.end() ? answers.front() : *idle;
+  for (int place = 0; const Answer& answer : answers)
+    if (&answer == &at_hand)
+      add_button_at_hand(*message, answer.text, place++, question + " " + detail);
+    else
+      message->add_button(answer.text, place++);
+  message->signal_response().connect([message, answers](int place) {
     message->close();
-    if (answer == Gtk::ResponseType::OK) work();
+    if (place >= 0 && !answers[static_cast<std::size_t>(place)].work.empty())
+      answers[static_cast<std::size_t>(place)].work();
   });
   presses::when_nobody_types([message] { present(message); });
 }

@@ -39,6 +39,14 @@ struct Question {
 
 // The work is done only after "yes".
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work);
+// Where there is more to choose from. The first answer without work has the keyboard, or the first of all; Escape is
+// none.
+struct Answer {
+  std::string text;
+  sigc::slot<void()> work = {};
+};
+void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
+               const std::vector<Answer>& answers);
 // The question before something is deleted for good.
 void ask_to_delete(Gtk::Widget* owner, const std::string& question, sigc::slot<void()> work);
 

@@ -12,6 +12,7 @@
 
 using namespace ui::kit;
 using app_state::AppState;
+using base::dates::Date;
 using namespace business::medication_sheet;
 using business::medication_timing::day_slots;
 using db::medication_db::MedicationDb;
@@ -24,6 +25,13 @@ const Columns plan_columns{{"Medikament", 50, false}, {"Gepl. Zeit", 20, false}}
 
 std::string told(const MedicationAdministration& dose) {
   return fmt::format("Gegeben: {}\n{}", when_and_by_whom(dose), dose.notes.value_or(""));
+}
+
+// "Abends", or "Nachts, 21:00"
+std::string planned_dose(const Medication& medication, std::size_t slot) {
+  const std::string word = day_slots[slot].word;
+  const auto window = business::medication_timing::planned(medication)[slot];
+  return !window || window->label == word ? word : word + ", " + window->label;
 }
 
 class MedicationPage : public Page {
@@ -71,7 +79,9 @@ class MedicationPage : public Page {
       const auto& given = entry.given[slot];
       Button& dose = button(given ? "✓" : "○", on(&MedicationPage::record, slot, medication));
       dose.set_sensitive(!given);
-      line.append(in_slot(with_tooltip(styled(dose, "dose"), given ? told(*given) : day_slots[slot].word)));
+      if (!entry.planned[slot]) dose.add_css_class("unplanned");
+      const std::string word = day_slots[slot].word + std::string(entry.planned[slot] ? "" : ", nicht geplant");
+      line.append(in_slot(with_tooltip(styled(dose, "dose"), given ? told(*given) : word)));
     }
     append_to(line, {button("Bearbeiten", on(&MedicationPage::edit, medication)),
                      button("Löschen", on(&MedicationPage::ask_to_remove, medication))});
@@ -97,12 +107,51 @@ class MedicationPage : public Page {
     activate_action("win.check-medication");
   }
 
+  // A question may stand there until the next day has begun, and its answer would count for that.
+  static Date sheet_day() { return business::medication_timing::day_of(1, base::dates::now()); }
+
   void record(std::size_t slot, const Medication& medication) {
+    const auto others = other_open_doses(medication, slot, base::dates::now());
+    if (!others) return tell_not_given(medication, others.error().text);
+    const auto answer = [&](const std::string& text, std::size_t dose) {
+      return windows::Answer{text, on(&MedicationPage::record_dose, dose, medication, sheet_day())};
+    };
+    const auto as_pressed = answer("Zusätzliche Gabe", slot);
+    if (others->empty()) return as_pressed.work();
+    std::vector<windows::Answer> answers;
+    for (const std::size_t dose : *others) answers.push_back(answer(planned_dose(medication, dose), dose));
+    answers.insert(answers.end(), {as_pressed, {"Abbrechen"}});
+    windows::ask_which(this, "Welche Gabe war es?", medication.name_and_strength(), answers);
+  }
+
+  void record_dose(std::size_t slot, const Medication& medication, Date day) {
+    const auto now = base::dates::now();
+    const auto early = may_be_of_day_before(medication, slot, now);
+    if (!early) return tell_not_given(medication, early.error().text);
+    if (!*early) return store(slot, medication, day);
+    const Date counted = business::medication_timing::day_of(slot, now);
+    windows::ask_which(
+        this, fmt::format("„{}“ am {} schon gegeben?", day_slots[slot].word, base::dates::shown(counted).substr(0, 6)),
+        medication.name_and_strength(),
+        {{"Nein", on(&MedicationPage::tell_where_yesterdays_belongs)},
+         {"Ja", on(&MedicationPage::store, slot, medication, day)}});
+  }
+
+  void tell_where_yesterdays_belongs() {
+    show_message(this, "Es wurde nichts gespeichert.", "Die Gabe von gestern gehört in die Pflegedokumentation.");
+  }
+
+  void store(std::size_t slot, const Medication& medication, Date day) {
     const auto user = state_.get_current_user();
-    const auto given = give(medication, slot, user ? user->display_name : "Aktueller Nutzer");
+    const auto given = day == sheet_day() ? give(medication, slot, user ? user->display_name : "Aktueller Nutzer")
+                                          : fail("Inzwischen hat ein neuer Tag begonnen.");
     changed();
-    // Not in a line above the sheet: the rows would move, and the second try would tick the medicine above.
-    if (!given) show_message(this, "Die Gabe wurde nicht gespeichert: " + given.error().text, medication.name);
+    if (!given) tell_not_given(medication, given.error().text);
+  }
+
+  // Not in a line above the sheet: the rows would move, and the second try would tick the medicine above.
+  void tell_not_given(const Medication& medication, const std::string& why) {
+    show_message(this, "Die Gabe wurde nicht gespeichert: " + why, medication.name);
   }
 
   void create() {
