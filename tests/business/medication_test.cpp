@@ -191,6 +191,7 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1-0-1 durch Dienst Mo-Fr, Sa/So Tochter", "x-x-"},
       {"1-0-1, Sa/So gibt die Tochter", "x-x-"},
       {"1 Tbl. mo", "x---"},
+      {"1 Tbl. fr.", "x---"},
       {"1 Tbl. mo+mi", "x---"},
       {"1-0-0 Mo, Mi", "x--- Mo Mi"},
       {"1x täglich | nur Mo-Fr", "x---"},

@@ -166,9 +166,11 @@ class PlainWords {
     plain_ &= !range_;
   }
 
-  // None where "Mo" and "Mi" may also be "morgens" and "mittags".
+  // None where "Mo" and "Mi" may also be "morgens" and "mittags", or "fr" "früh".
   std::bitset<7> weekdays() const {
-    const bool sure = (days_ & ~std::bitset<7>(0b101)).any() || written_out_ || weekly_ || slots_;
+    const std::bitset<7> monday_wednesday(0b101), friday(0b10000);
+    const bool may_be_slots = (days_ & ~monday_wednesday).none() || days_ == friday;
+    const bool sure = !may_be_slots || written_out_ || weekly_ || slots_;
     return plain_ && !daily_ && sure ? days_ : std::bitset<7>();
   }
 
