@@ -104,17 +104,16 @@ TEST_F(AppWindow, TheSidebarFollowsThePageSearch) {
 
 TEST_F(AppWindow, ThePageSearchLeadsIntoThePageAlsoWhereThatIsInFront) {
   start();
+  screen.state.navigate("settings");
   support::Hand hand;
   for (const char* key : {"ctrl+f", "Escape"}) hand.key(key);  // which scrolls to its button
-  for (int time = 0; time < 2; ++time) {
-    hand.click("Seite suchen …");
-    hand.type("einstell");
-    ASSERT_TRUE(screen.until([&] { return screen.shows("Einstellungen  Verwaltung"); }));
-    hand.key("Tab");
-    hand.key("Return");
-    EXPECT_EQ(page(), "settings");
-    EXPECT_TRUE(keyboard::is_in(*screen.all<Gtk::Stack>().front()->get_visible_child()));
-  }
+  hand.click("Seite suchen …");
+  hand.type("einstell");
+  ASSERT_TRUE(screen.until([&] { return screen.shows("Einstellungen  Verwaltung"); }));
+  hand.key("Tab");
+  hand.key("Return");
+  EXPECT_EQ(page(), "settings");
+  EXPECT_TRUE(keyboard::is_in(*screen.all<Gtk::Stack>().front()->get_visible_child()));
 }
 
 TEST_F(AppWindow, TurningThePageClosesTheSidebarsMenu) {
