@@ -377,7 +377,7 @@ TEST_F(Backup, ARestoreKeepsOutWhatOthersMeantForTheReplacedData) {
 
   const fs::path foreign = folder.path() / "foreign.db";
   SQLite::Database(foreign.string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE)
-      .exec("CREATE TABLE patients (id, first_name, last_name, birth_date)");
+      .exec("CREATE TABLE users (login); CREATE TABLE patients (id, first_name, last_name, birth_date)");
   EXPECT_FALSE(BackupManager::restore_from_file(foreign));
   db::restore_stamp::remember(remembered);
   EXPECT_FALSE(db::restore_stamp::is_outdated()) << "the practice was put back";
