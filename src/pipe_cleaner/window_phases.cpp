@@ -172,7 +172,8 @@ void run_phase_b(Report& report) {
   ui::windows::ask_to_delete(&parent, "Möchten Sie den Eintrag wirklich löschen?", [confirmed] { ++*confirmed; });
   if (Gtk::MessageDialog* question = open_question()) let_draw(*question);
   const int unasked = *confirmed;
-  if (Gtk::MessageDialog* question = open_question()) question->response(Gtk::ResponseType::OK);
+  constexpr int yes = 1;  // the second of its answers
+  if (Gtk::MessageDialog* question = open_question()) question->response(yes);
   const bool gone = run_until([] { return !open_question(); }, 8s);
   const char* problem = unasked > 0       ? "handler fired before the dialog was answered"
                         : *confirmed == 0 ? "response handler never fired (dialog non-functional)"

@@ -99,6 +99,9 @@ TEST_F(Access, EndsForEachRoleAtItsOwnPagesWhateverTheAdministratorLeftOpen) {
     log_in(account);
     screen.finish_work();
     EXPECT_EQ(stack().get_visible_child_name(), "dashboard");
+    EXPECT_FALSE(screen.shows("Verschwiegen")) << "whom the colleague before had chosen";
+    screen.state.set_current_patient_id(1);
+    screen.settle();
     EXPECT_EQ(screen.shows("Verschwiegen"), sees_patients);
     const auto& window = dynamic_cast<Gtk::ApplicationWindow&>(*screen.state.get_window());
     EXPECT_EQ(window.has_action("check-medication"), sees_patients) << "the notices of due medicines name them, too";

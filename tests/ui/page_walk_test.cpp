@@ -25,8 +25,7 @@ gboolean spoil(GSignalInvocationHint*, guint, const GValue* values, gpointer) {
 // Says yes to a question before anybody has seen it.
 gboolean answer_unseen(GSignalInvocationHint*, guint, const GValue* values, gpointer) {
   if (gpointer widget = g_value_get_object(values); GTK_IS_MESSAGE_DIALOG(widget))
-    Glib::signal_idle().connect_once([widget] { gtk_dialog_response(GTK_DIALOG(widget), GTK_RESPONSE_OK); },
-                                     Glib::PRIORITY_HIGH);
+    Glib::signal_idle().connect_once([widget] { gtk_dialog_response(GTK_DIALOG(widget), 1); }, Glib::PRIORITY_HIGH);
   return true;
 }
 

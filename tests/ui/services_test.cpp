@@ -14,6 +14,7 @@ struct ServicePages : testing::Test {
       ('Änne', 'Adam', '1940-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'),
       ('Jörg', 'Groß <b> & Co', '1950-01-01', '2024-01-01 08:00:00', '2024-01-01 08:00:00'))");
     screen.open("dashboard");
+    state.set_current_patient_id(1);
   }
 
   void show_tab(int number) { support::Screen::all<Gtk::Notebook>().front()->set_current_page(number); }
@@ -211,10 +212,9 @@ TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
   database.exec(R"(INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by,
       created_at, updated_at) VALUES (1, 'Baden', '2025-03-05', 45, 'Eva', '2025-03-05 08:00:00', '2025-03-05 08:00:00'),
       (2, 'Einkaufen', '2025-03-05', 45, 'Eva', '2025-03-05 08:00:00', '2025-03-05 08:00:00'))");
+  state.set_current_patient_id(0);
   state.navigate("docs");
-  // The first patient is in view, though nobody chose him for the whole program.
-  EXPECT_TRUE(screen.shows("05.03.2025 - Baden"));
-  EXPECT_EQ(state.get_current_patient_id(), std::nullopt);
+  EXPECT_FALSE(screen.shows("05.03.2025")) << "nobody has chosen the first in the alphabet";
   state.set_current_patient_id(2);
   EXPECT_TRUE(screen.shows("05.03.2025 - Einkaufen"));
   EXPECT_TRUE(screen.shows("Patient: Jörg Groß <b> & Co"));
