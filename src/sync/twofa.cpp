@@ -112,7 +112,9 @@ Result<> TwoFaClient::verify(const ChallengeResponse& challenge, const std::stri
                                               : Json{{"code", code}, {"username", username_}};
   const auto answer = post(base_url_ + "/api/v1/verify", body, std::chrono::seconds(30));
   if (!answer) return fail("Verbindungsfehler: " + answer.error().text);
-  if (!answer->ok()) return fail("Falscher 2FA-Code");
+  // Some services refuse in an answer that is otherwise fine.
+  const Json said = base::json::parse(answer->body).value_or(nullptr);
+  if (!answer->ok() || member(said, "success") == false) return fail("Falscher 2FA-Code");
   return {};
 }
 
