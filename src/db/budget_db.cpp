@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "db/budget_ledger.h"
 
 namespace db::budget_db {
@@ -83,7 +84,7 @@ std::vector<Record> read_leniently(SQLite::Statement rows) {
   std::vector<int> columns;
   base::for_each_field<Record>([&](const auto& field) {
     int column = rows.getColumnCount() - 1;
-    while (column >= 0 && rows.getColumnName(column) != std::string_view(field.name)) --column;
+    while (column >= 0 && !base::text::same_letters(rows.getColumnName(column), field.name)) --column;
     columns.push_back(column);
   });
   std::vector<Record> records;

@@ -27,7 +27,7 @@ InventoryItem read_item(const SQLite::Statement& row) {
   base::for_each_field<InventoryItem>([&](const auto& field) {
     auto& member = item.*field.member;
     using Value = std::remove_reference_t<decltype(member)>;
-    if (auto value = readable_value_at<Value>(row, row.getColumnIndex(field.name))) member = std::move(*value);
+    if (auto value = readable_value_at<Value>(row, column_named(row, field.name))) member = std::move(*value);
   });
   return item;
 }

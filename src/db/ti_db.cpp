@@ -76,10 +76,10 @@ Result<std::optional<VsdmData>> TiDb::get_vsdm_cache(const std::string& insuranc
     VsdmData data;
     base::for_each_field<VsdmData>([&](const auto& field) {
       if constexpr (std::is_assignable_v<decltype(data.*field.member), std::string>)
-        data.*field.member = value_at<std::string>(row, row.getColumnIndex(field.name));
+        data.*field.member = value_at<std::string>(row, column_named(row, field.name));
     });
     // A time that cannot be read makes the data very old; it does not hide them.
-    data.queried_at = readable_value_at<base::dates::DateTime>(row, row.getColumnIndex("queried_at"))
+    data.queried_at = readable_value_at<base::dates::DateTime>(row, column_named(row, "queried_at"))
                           .value_or(base::dates::DateTime());
     return data;
   });

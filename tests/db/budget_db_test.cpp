@@ -27,6 +27,7 @@ struct BudgetStore : testing::Test {
 }  // namespace
 
 TEST_F(BudgetStore, ALimitKeepsWhatWasUsedAndIsStoredWholeOrNotAtAll) {
+  practice.run("ALTER TABLE budgets RENAME COLUMN balance TO Balance");  // other programs like capitals
   add_budget("SGB XI", 0, 300);
   EXPECT_EQ(store.set_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 1000, "erst"), 1);
   EXPECT_FALSE(store.set_limit(eva, "SGB XI", 2025_y / 1 / 1, 2025_y / 12 / 31, 200, "dann")) << "unseen";

@@ -10,6 +10,7 @@ using db::inventory_db::InventoryDb;
 TEST(InventoryDb, ListsWhatIsMissingFirstAndForgivesOddRows) {
   const support::DataFolder folder;
   InventoryDb inventory = take(InventoryDb::open());
+  folder.database().exec("ALTER TABLE inventory_items RENAME COLUMN value_eur TO Value_EUR");
   const auto bought = base::dates::parse_date("2024-02-29");
   const std::int64_t key = take(inventory.insert({.name = "Haustür", .category = "Schlüssel"}));
   take(inventory.insert({.name = "Laptop", .category = "IT", .purchase_date = bought, .value_eur = 899.5}));
