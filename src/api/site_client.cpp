@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 #include "base/log.h"
+#include "base/refusal.h"
 #include "base/text.h"
 #include "db/config_db.h"
 #include "db/with_store.h"
@@ -41,6 +42,7 @@ Result<Response> ask(Request request) {
   auto answer = syncing::pinnwand_api::client(std::move(request));
   if (!answer) return fail(fmt::format("Server nicht erreichbar ({})", base::http::host_of(site_url())));
   if (!answer->ok()) return fail(status_text(answer->status));
+  if (const auto reason = base::refusal_in(answer->body)) return fail("Server meldet Fehler: " + *reason);
   return answer;
 }
 

@@ -2,6 +2,7 @@
 
 #include "base/json.h"
 #include "base/log.h"
+#include "base/refusal.h"
 #include "base/text.h"
 #include "db/config_db.h"
 #include "db/with_store.h"
@@ -30,6 +31,7 @@ Result<Response> ask(Request request) { return base::prefixed("HTTP-Anfrage: ", 
 
 Result<Response> accepted(Response answer) {
   if (!answer.ok()) return fail("HTTP " + base::http::status_text(answer.status));
+  if (const auto reason = base::refusal_in(answer.body)) return fail("Server meldet Fehler: " + *reason);
   return answer;
 }
 
@@ -91,7 +93,7 @@ Result<std::string> publish(const NewPost& post) {
   const auto answer = ask({.method = "POST", .url = url, .body = base::json::compact(base::json::write(post))});
   if (!answer) return tl::unexpected(answer.error());
   const auto body = base::json::parse(answer->body).value_or(nullptr);
-  if (answer->ok()) return base::json::text_of(body, "id");
+  if (answer->ok()) return accepted(*answer).map([&](const Response&) { return base::json::text_of(body, "id"); });
   return fail(fmt::format(
       "HTTP {}: {}", base::http::status_text(answer->status),
       base::json::member(body, "error").is_string() ? base::json::text_of(body, "error") : "unbekannter Fehler"));

@@ -55,6 +55,8 @@ TEST_F(Site, RelaysWithTheAdministratorsTokenAlone) {
   EXPECT_EQ(send_invoice_reminder("R", "S", "T").error().text,
             "Kein Admin-Token konfiguriert (Pinnwand-Seite → Moderation).");
   take(syncing::pinnwand_api::set_admin_token("geheim"));
+  server.answer("POST /api/relay", R"({"ok":false,"message":"Postfach voll"})");
+  EXPECT_EQ(send_invoice_reminder("R", "S", "T").error().text, "Server meldet Fehler: Postfach voll");
   server.answer("POST /api/relay", "");
   take(send_invoice_reminder("R", "S", "T"));
   EXPECT_EQ(server.requests().at(0),

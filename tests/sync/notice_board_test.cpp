@@ -68,6 +68,8 @@ TEST_F(NoticeBoard, SendsAnEntryUntilTheServerHasAcceptedIt) {
   EXPECT_EQ(stored().at(0).server_id, "s1");
 
   write("Bett");
+  server.answer("POST /api/pinnwand", "<html>Anmeldung</html>");
+  EXPECT_EQ(published(), "0/1 Server meldet Fehler: eine Webseite statt einer Quittung");
   server.answer("POST /api/pinnwand", "");  // accepted, without an id
   EXPECT_EQ(published(), "1/0 ");
   EXPECT_EQ(published(), "0/0 ");

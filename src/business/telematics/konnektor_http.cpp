@@ -3,6 +3,7 @@
 #include "base/crypto.h"
 #include "base/environment.h"
 #include "base/json.h"
+#include "base/refusal.h"
 #include "base/text.h"
 #include "base/xml.h"
 #include "business/telematics/epa_fhir.h"
@@ -45,16 +46,8 @@ Result<Value> from_answer(const char* path, Result<Value> read) {
   return base::prefixed(fmt::format("TI-Gateway Antwort ungültig ({}): ", path), std::move(read));
 }
 
-// Any text may be the id of a message, but a web page is a proxy's login or a wrong address: nothing was delivered.
-Result<std::string> read_receipt(std::string_view answer) {
-  const std::string start = base::text::lower(base::text::valid(base::text::trim(answer).substr(0, 20)));
-  if (start.starts_with("<html") || start.starts_with("<!doctype html"))
-    return fail("eine Webseite statt einer Quittung");
-  return extract_id(answer);
-}
-
-// Some gateways refuse in an answer that is otherwise fine.
 Result<std::string> unless_refused(std::string answer) {
+  if (const auto reason = base::refusal_in(answer)) return fail("TI-Gateway meldet Fehler: " + *reason);
   const auto said = json::parse(answer);
   if (said && json::text_of(*said, "status") == "error") return fail("TI-Gateway meldet Fehlerstatus");
   return answer;
@@ -183,7 +176,7 @@ Result<std::string> KonnektorHttpAdapter::send_envelope(kim::KimMessage message)
     const std::string answer = take(
         exchange(kim_path, {},
                  {.method = "POST", .headers = {"Content-Type: application/xml; charset=utf-8"}, .body = envelope}));
-    std::string id = take(from_answer(kim_path, read_receipt(answer)));
+    std::string id = extract_id(answer);
     if (id.empty()) id = message.message_id;
     log("KIM", std::nullopt, "messageId=" + message.message_id, id);
     return id;

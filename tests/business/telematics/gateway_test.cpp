@@ -92,6 +92,7 @@ TEST_F(Gateway, SaysWhatIsWrongWithAnAnswer) {
 }
 
 TEST_F(Gateway, FallsBackOnInsuranceDataThatItKept) {
+  database.exec("ALTER TABLE vsdm_cache RENAME COLUMN status TO Status");
   EXPECT_EQ(refusal(adapter().query_vsdm(9)), "Patient nicht gefunden.");
   EXPECT_EQ(refusal(adapter().query_vsdm(1)), "TI-Gateway HTTP 404 Not Found: vsdm");
   const VsdmData data{.insurance_id = "A123456789", .status = "Rentner"};
@@ -151,15 +152,12 @@ TEST_F(Gateway, CallsNothingSentThatCannotHaveArrived) {
             "Der Text enthält nach 'Groß' ein unsichtbares Steuerzeichen (U+000B). Bitte entfernen.");
   EXPECT_TRUE(server.requests().empty());
 
-  for (const char* page : {"\n<!DOCTYPE html><title>Anmelden</title>", "<html lang='de'>"}) {
-    server.answer("POST /kim/messages", page);
-    EXPECT_EQ(refusal(adapter().send_kim_message("ich", "du", "", "a\tb\r\n")),
-              "TI-Gateway Antwort ungültig (kim/messages): eine Webseite statt einer Quittung");
+  for (const auto& [answer, reason] : {std::pair(R"({"status":"error","id":"m-1"})", "TI-Gateway meldet Fehlerstatus"),
+                                       {"ERROR: voll", "TI-Gateway meldet Fehler: ERROR: voll"}}) {
+    for (const char* path : {"POST /kim/messages", "POST /epa/documents"}) server.answer(path, answer);
+    EXPECT_EQ(refusal(adapter().send_kim_message("ich", "du", "", "a\tb\r\n")), reason);
+    EXPECT_EQ(refusal(adapter().upload_epa_document("1", "Brief", "", {})), reason);
   }
-  for (const char* path : {"POST /kim/messages", "POST /epa/documents"})
-    server.answer(path, R"({"status":"error","id":"m-1"})");
-  EXPECT_EQ(refusal(adapter().send_kim_message("ich", "du", "", "")), "TI-Gateway meldet Fehlerstatus");
-  EXPECT_EQ(refusal(adapter().upload_epa_document("1", "Brief", "", {})), "TI-Gateway meldet Fehlerstatus");
   EXPECT_EQ(logged(), "NULL");
 }
 

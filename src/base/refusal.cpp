@@ -1,0 +1,53 @@
+#include "base/refusal.h"
+
+#include "base/json.h"
+#include "base/text.h"
+
+namespace base {
+namespace {
+
+using json::Json;
+using json::member;
+using json::text_of;
+
+// An answer that all went well may say so: no error, or the error 0.
+bool is_error(const Json& said) { return !said.empty() && said != false && said != 0 && said != ""; }
+
+std::string first_of(std::initializer_list<std::string> reasons) {
+  for (const std::string& reason : reasons)
+    if (!text::trim(reason).empty()) return reason;
+  return "ohne Begründung";
+}
+
+std::optional<std::string> refusal_in_json(const Json& said) {
+  if (text_of(said, "resourceType") == "OperationOutcome" && member(said, "issue").is_array())
+    for (const Json& issue : member(said, "issue"))
+      if (const std::string severity = text_of(issue, "severity"); severity == "error" || severity == "fatal")
+        return first_of(
+            {text_of(issue, "diagnostics"), text_of(member(issue, "details"), "text"), text_of(issue, "code")});
+  const Json& error = member(said, "error");
+  if (!is_error(error) && member(said, "success") != false && member(said, "ok") != false) return std::nullopt;
+  return first_of({text_of(said, "error"), text_of(error, "message"), text_of(said, "message")});
+}
+
+std::optional<std::string> refusal_in_text(const std::string& said) {
+  const std::string read = text::lower(said);
+  if (read.find("<html") != read.npos || read.find("<!doctype html") != read.npos)
+    return "eine Webseite statt einer Quittung";  // a proxy's login, or a wrong address
+  if (read.starts_with("error") || read.starts_with("fehler")) return said;
+  return std::nullopt;
+}
+
+}  // namespace
+
+std::optional<std::string> refusal_in(std::string_view answer) {
+  const auto parsed = json::parse(answer);
+  auto reason = parsed && !parsed->is_string()
+                    ? refusal_in_json(*parsed)
+                    : refusal_in_text(std::string(text::trim(parsed ? parsed->get<std::string>() : answer)));
+  constexpr std::size_t enough = 300;
+  if (reason) reason = text::first(text::valid(*reason), enough);
+  return reason;
+}
+
+}  // namespace base

@@ -1,0 +1,23 @@
+#include "base/refusal.h"
+
+#include <gtest/gtest.h>
+
+TEST(Refusal, IsToldFromEveryOtherAnswer) {
+  const std::pair<const char*, const char*> refusals[] = {
+      {R"({"success":false,"id":"7","message":"Postfach voll"})", "Postfach voll"},
+      {R"({"ok":false})", "ohne Begründung"},
+      {R"({"error":"voll"})", "voll"},
+      {R"({"error":{"message":"voll"}})", "voll"},
+      {R"({"resourceType":"OperationOutcome","issue":[{"severity":"warning","code":"a"},{"severity":"fatal","code":"b"}]})",
+       "b"},
+      {"\n<!DOCTYPE html><title>Anmelden</title>", "eine Webseite statt einer Quittung"},
+      {R"(<?xml version="1.0"?><HTML lang="de">)", "eine Webseite statt einer Quittung"},
+      {" ERROR: mailbox full\n", "ERROR: mailbox full"},
+      {R"("Fehler 7")", "Fehler 7"}};
+  for (const auto& [answer, reason] : refusals) EXPECT_EQ(base::refusal_in(answer), reason) << answer;
+  for (const char* answer :
+       {"", " ", "{}", "[]", "7", "m-1", "<receipt/>", R"({"success":"false"})", R"({"id":"1","error":null})",
+        R"({"error":false})", R"({"error":""})", R"({"error":[]})", R"({"error":0})", R"({"status":"error"})",
+        R"({"resourceType":"OperationOutcome","issue":[{"severity":"information"}]})"})
+    EXPECT_EQ(base::refusal_in(answer), std::nullopt) << answer;
+}
