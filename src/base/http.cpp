@@ -165,7 +165,11 @@ Result<Response> send(const Request& request) {
   set(CURLOPT_WRITEDATA, &body);
   const CURLcode outcome = curl_easy_perform(curl.get());
   curl_easy_getinfo(curl.get(), CURLINFO_RESPONSE_CODE, &response.status);
-  const int begun = response.status < 200 ? 0 : static_cast<int>(response.status);  // 1xx only announces an answer
+  long sent = 0;
+  curl_easy_getinfo(curl.get(), CURLINFO_REQUEST_SIZE, &sent);
+  const int begun = response.status >= 200 ? static_cast<int>(response.status)  // 1xx only announces an answer
+                    : sent > 0             ? unanswered
+                                           : 0;
   if (body.too_large) return fail(fmt::format("Antwort größer als {} Bytes", body.largest), begun);
   if (outcome != CURLE_OK) return fail(*reason ? reason : curl_easy_strerror(outcome), begun);
   const char* redirect = nullptr;

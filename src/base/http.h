@@ -27,6 +27,9 @@ struct Response {
   bool ok() const { return status >= 200 && status <= 299; }
 };
 
+// The code of an error where the request went out and nothing came back: the server may have done what it was asked.
+inline constexpr int unanswered = -1;
+
 // Sends the request and waits for the answer. An answer with an error status is an answer; only a request that got
 // none fails, and one whose answer broke off or was too large: that error's code is the answer's status. Addresses are
 // http or https; hosts below ".invalid" exist nowhere and fail at once, without asking the network. Redirects are not

@@ -5,6 +5,7 @@
 
 #include "base/crypto.h"
 #include "base/files.h"
+#include "base/http.h"
 #include "base/json.h"
 #include "base/text.h"
 #include "business/telematics/patient_care.h"
@@ -157,19 +158,24 @@ Result<std::string> send_via_kim(const KonnektorAdapter& adapter, Elnw& proof, c
 
 Result<ElnwDb> open_store() { return prefixed("eLNW-Datenbank nicht verfügbar: ", ElnwDb::open()); }
 
-Result<std::string> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
+Result<std::string> issue(const KonnektorAdapter& adapter, Elnw& proof, const PatientConfirmation& confirmation,
                           const std::string& recipient) {
   if (blank(recipient)) return fail("Bitte Empfänger-Telematik-ID angeben.");
   if (const auto complete = check(proof); !complete) return tl::unexpected(complete.error());
   return db::attempt([&] {
     ElnwDb store = take(open_store());
-    // Another program, or this one before the clock was set back, may have used the millisecond.
-    while (take(store.get(proof.id), "Speichern: ")) proof.id = Elnw::new_id();
-    take(sign_as_configured(proof, confirmation), "Signatur: ");
+    Elnw sent = proof;
+    if (!sent.is_signed()) {
+      // Another program, or this one before the clock was set back, may have used the millisecond.
+      while (take(store.get(sent.id), "Speichern: ")) sent.id = Elnw::new_id();
+      take(sign_as_configured(sent, confirmation), "Signatur: ");
+    }
     const std::string sender = ti_abstraction::TiEngine::get_config().value_or(models::ti::TiConfig()).telematik_id;
     if (blank(sender)) throw base::Failure({"Telematik-ID des Pflegedienstes in der TI-Konfiguration fehlt."});
-    take(send_via_kim(adapter, proof, sender, recipient), "KIM-Versand: ");
-    const auto saved = store.save(proof);
+    const auto id = send_via_kim(adapter, sent, sender, recipient);
+    if (!id && id.error().code == base::http::unanswered) proof = sent;
+    take(id, "KIM-Versand: ");
+    const auto saved = store.save(sent);
     return saved ? "" : "Speichern: " + saved.error().text;
   });
 }

@@ -44,9 +44,9 @@ Result<std::string> send_via_kim(const KonnektorAdapter& adapter, Elnw& proof, c
 Result<ElnwDb> open_store();
 
 // The whole way for a new proof of a stored patient, with the configured certificate and Telematik-ID. Only what was
-// sent is stored. An error names its step.
-// The text is what went wrong once it had been sent, and empty where all went well.
-Result<std::string> issue(const KonnektorAdapter& adapter, Elnw proof, const PatientConfirmation& confirmation,
+// sent is stored. An error names its step. A proof that may have arrived comes back signed, and is sent as it is when
+// it is issued again. The text is what went wrong once it had been sent, and empty where all went well.
+Result<std::string> issue(const KonnektorAdapter& adapter, Elnw& proof, const PatientConfirmation& confirmation,
                           const std::string& recipient);
 
 // The file into which a phone writes confirmations, and taking them into the stored proofs. Such a proof gets a new

@@ -109,16 +109,19 @@ Result<std::string> KonnektorHttpAdapter::exchange(const char* path, const base:
     return fail("TI-Gateway nicht konfiguriert: KX_TI_GATEWAY_URL setzen (oder TiConfig.kim_endpoint)");
   request.url = base::http::with_query(base_url_ + "/" + path, query);
   request.timeout = timeout_;
+  const bool sends = request.method == "POST";
   auto answer = base::http::send(request);
   const long status = answer ? answer->status : answer.error().code;
-  if (status == 0) return fail("TI-Gateway nicht erreichbar: " + answer.error().text);
-  if (!base::http::Response{status}.ok())
-    return fail(fmt::format("TI-Gateway HTTP {}: {}", base::http::status_text(status), path));
-  if (answer && request.method == "POST") return unless_refused(std::move(answer->body));
-  if (answer) return std::move(answer->body);
-  if (path == std::string_view(kim_path) && request.method == "POST")
-    return fail("TI-Gateway Antwort nicht lesbar: " + answer.error().text);
-  return from_answer<std::string>(path, fail(answer.error().text));
+  const bool ok = base::http::Response{status}.ok();
+  // A server in front of the gateway answers 502 and 504 where the gateway's own answer broke off or came too late.
+  if (sends && (status == 502 || status == 504 || status == base::http::unanswered || (ok && !answer)))
+    return fail(fmt::format("Die Sendung kann angekommen sein (TI-Gateway: {})",
+                            answer ? "HTTP " + base::http::status_text(status) : answer.error().text),
+                base::http::unanswered);
+  if (status <= 0) return fail("TI-Gateway nicht erreichbar: " + answer.error().text);
+  if (!ok) return fail(fmt::format("TI-Gateway HTTP {}: {}", base::http::status_text(status), path));
+  if (!answer) return from_answer<std::string>(path, fail(answer.error().text));
+  return sends ? unless_refused(std::move(answer->body)) : std::move(answer->body);
 }
 
 template <class Records>
@@ -166,19 +169,31 @@ Result<std::vector<ERezeptRecord>> KonnektorHttpAdapter::query_erezept(std::int6
   return prescriptions;
 }
 
+KonnektorHttpAdapter::Envelope KonnektorHttpAdapter::seal(kim::KimMessage message) {
+  const std::string certificate = take(env_path(kim_crypto::certificate_variable));
+  const std::string key = take(env_path(kim_crypto::key_variable));
+  take(take(kim_crypto::KimSigningIdentity::from_pem_files(certificate, key)).sign_message(message));
+  Envelope envelope{message.message_id, kim::build_kim_envelope_xml(message)};
+  take(base::xml::check_characters(envelope.xml));
+  return envelope;
+}
+
 Result<std::string> KonnektorHttpAdapter::send_envelope(kim::KimMessage message) const {
   return db::attempt([&] {
-    const std::string certificate = take(env_path(kim_crypto::certificate_variable));
-    const std::string key = take(env_path(kim_crypto::key_variable));
-    take(take(kim_crypto::KimSigningIdentity::from_pem_files(certificate, key)).sign_message(message));
-    const std::string envelope = kim::build_kim_envelope_xml(message);
-    take(base::xml::check_characters(envelope));
-    const std::string answer = take(
+    const Content content{message.sender.telematik_id, message.receiver.telematik_id, message.subject, message.body};
+    const std::lock_guard one_at_a_time(guard_);
+    const auto before = unanswered_.find(content);
+    const Envelope envelope = before == unanswered_.end() ? seal(std::move(message)) : before->second;
+    const auto answer =
         exchange(kim_path, {},
-                 {.method = "POST", .headers = {"Content-Type: application/xml; charset=utf-8"}, .body = envelope}));
-    std::string id = extract_id(answer);
-    if (id.empty()) id = message.message_id;
-    log("KIM", std::nullopt, "messageId=" + message.message_id, id);
+                 {.method = "POST", .headers = {"Content-Type: application/xml; charset=utf-8"}, .body = envelope.xml});
+    if (answer)
+      unanswered_.erase(content);
+    else if (answer.error().code == base::http::unanswered)
+      unanswered_[content] = envelope;
+    std::string id = extract_id(take(answer));
+    if (id.empty()) id = envelope.id;
+    log("KIM", std::nullopt, "messageId=" + envelope.id, id);
     return id;
   });
 }

@@ -1,8 +1,11 @@
 #pragma once
 
 #include <chrono>
+#include <map>
+#include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/http.h"
 #include "business/telematics/kim.h"
@@ -45,11 +48,20 @@ class KonnektorHttpAdapter final : public KonnektorAdapter {
   Result<std::string> exchange(const char* path, const base::http::Query& query, base::http::Request request) const;
   template <class Records>
   Result<Records> query_patient(const char* path, std::int64_t patient_id) const;
+
+  struct Envelope {
+    std::string id;
+    std::string xml;
+  };
+  using Content = std::vector<std::string>;
+  static Envelope seal(kim::KimMessage message);
   Result<std::string> send_envelope(kim::KimMessage message) const;
 
   TiConfig config_;
   std::string base_url_;
   std::chrono::milliseconds timeout_;
+  mutable std::mutex guard_;
+  mutable std::map<Content, Envelope> unanswered_;  // those that may have arrived
 };
 
 // The id in a gateway's answer: one of the members that gateways use for it, or the whole of a plain text.

@@ -75,7 +75,9 @@ class KonnektorAdapter {
   virtual Result<std::vector<EauRecord>> query_eau(std::int64_t patient_id) const = 0;
   virtual Result<std::vector<ERezeptRecord>> query_erezept(std::int64_t patient_id) const = 0;
 
-  // Sending and uploading give the id that the back end has for the message or document.
+  // Sending and uploading give the id that the back end has for the message or document. An error whose code is
+  // `base::http::unanswered` leaves open whether it arrived. Whoever then sends the same message again sends it with
+  // the id that it had.
   virtual Result<std::string> send_kim_message(const std::string& sender, const std::string& recipient,
                                                const std::string& subject, const std::string& body) const = 0;
   virtual Result<std::string> send_kim_nursing_report(const std::string& sender, const std::string& recipient,

@@ -19,7 +19,8 @@ base::Result<std::optional<VzdEntry>> VzdClient::lookup(const std::string& telem
   const auto answer = base::http::send(
       {.url = base::http::with_query(base_url_ + "/entries", query), .timeout = std::chrono::seconds(10)});
   if (!answer)
-    return fail((answer.error().code ? "VZD-Antwort nicht lesbar: " : "VZD nicht erreichbar: ") + answer.error().text);
+    return fail((answer.error().code > 0 ? "VZD-Antwort nicht lesbar: " : "VZD nicht erreichbar: ") +
+                answer.error().text);
   if (!answer->ok()) return fail("VZD antwortete mit HTTP " + base::http::status_text(answer->status));
   auto entries = base::json::parse(answer->body);
   if (!entries) return fail("VZD-Antwort kein JSON: " + entries.error().text);

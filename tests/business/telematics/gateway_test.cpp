@@ -172,7 +172,7 @@ TEST_F(Gateway, SendsNothingWhereServicesCannotBeRead) {
 
 TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
   const elnw::PatientConfirmation confirmation{.name = " Eva ", .confirmed = true};
-  const auto proof = elnw::Elnw::create(1, "2026-03-01", "2026-03-31", "Waschen <täglich>");
+  auto proof = elnw::Elnw::create(1, "2026-03-01", "2026-03-31", "Waschen <täglich>");
   const auto issue = [&] { return refusal(elnw::issue(adapter(), proof, confirmation, "kasse")); };
   const auto stored = [] { return db::with_store(&elnw::ElnwDb::list_by_patient, 1).value(); };
   EXPECT_EQ(issue(), "Signatur: KIM-QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
@@ -217,11 +217,35 @@ TEST_F(Gateway, TakesNoIncompleteProofOfService) {
       {1, "2026-03-31", "1.3.2026", "Waschen", no_order},
       {1, "01.03.2026", " 2026-03-01 ", "Waschen", "(no error)"},
       {1, "März", "Februar", "Waschen", "(no error)"}};
-  for (const auto& [patient, from, to, services, expected] : cases)
-    EXPECT_EQ(refusal(elnw::issue(adapter(), elnw::Elnw::create(patient, from, to, services), confirmation, "kasse")),
-              expected)
+  for (const auto& [patient, from, to, services, expected] : cases) {
+    auto proof = elnw::Elnw::create(patient, from, to, services);
+    EXPECT_EQ(refusal(elnw::issue(adapter(), proof, confirmation, "kasse")), expected)
         << patient << from << to << services;
+  }
   EXPECT_EQ(server.requests().size(), 2U);
+}
+
+TEST_F(Gateway, GetsTheSameEnvelopeAgainWhereItsAnswerCameTooLate) {
+  const support::KimCertificate signer(folder.path() / "kim");
+  base::take(TiEngine::save_config({.telematik_id = "3-1"}));
+  server.answer("POST /kim/messages", "m-7");
+  const KonnektorHttpAdapter gateway = adapter(std::chrono::seconds(1));
+  auto proof = elnw::Elnw::create(1, "2026-03-01", "2026-03-31", "Waschen");
+  const auto issue = [&] { return refusal(elnw::issue(gateway, proof, {.name = "Eva", .confirmed = true}, "kasse")); };
+  {
+    const auto silence = server.hold_back();
+    EXPECT_TRUE(issue().starts_with("KIM-Versand: Die Sendung kann angekommen sein (TI-Gateway: "));
+  }
+  EXPECT_EQ(issue(), "(no error)");
+  EXPECT_EQ(db::with_store(&elnw::ElnwDb::get, proof.id).value()->kim_message_id, "m-7");
+  proof = elnw::Elnw::create(1, "2026-03-01", "2026-03-31", "Waschen");
+  EXPECT_EQ(issue(), "(no error)");
+  const auto sent = server.requests();
+  ASSERT_EQ(sent.size(), 3U);
+  EXPECT_EQ(sent[0], sent[1]);
+  EXPECT_NE(sent[1], sent[2]);
+  EXPECT_TRUE(refusal(KonnektorHttpAdapter({.kim_endpoint = "http://127.0.0.1:1"}).upload_epa_document("1", "", "", {}))
+                  .starts_with("TI-Gateway nicht erreichbar: "));
 }
 
 TEST_F(Gateway, ReadsItsInboxLeniently) {

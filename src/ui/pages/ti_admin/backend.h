@@ -27,19 +27,35 @@ class Backend : public Gtk::Box, public kit::Handlers {
   // whose answer it will be.
   template <class Work, class Then>
   void request(const kit::Items& locked, Work work, Then then) {
+    enqueue(locked, [=, this]() mutable { run({locked, &waiting_, "Anfrage läuft …"}, work, then); });
+  }
+  // The same for what is sent. Once that has begun, the window is locked and stays open until it is known how it went.
+  template <class Work, class Then>
+  void send(const kit::Items& locked, Work work, Then then) {
     enqueue(locked, [=, this]() mutable {
-      background::run(
-          *this, {locked, &waiting_, "Anfrage läuft …"}, [adapter = adapter_, work] { return work(*adapter); },
-          [this, then](auto outcome) mutable {
-            then(std::move(outcome));
-            start_next();
-          });
+      for (const kit::Item& item : locked) item.widget->set_sensitive();  // now that the whole window is locked
+      auto& window = dynamic_cast<Gtk::Window&>(*get_root());
+      sigc::connection stays_open = window.signal_close_request().connect([] { return true; }, false);
+      run({{*window.get_child()}, &waiting_, "Wird gesendet …"}, work, [=](auto outcome) mutable {
+        stays_open.disconnect();
+        then(std::move(outcome));
+      });
     });
   }
 
   void update_status_bar();
 
  private:
+  template <class Work, class Then>
+  void run(const background::Busy& busy, Work work, Then then) {
+    background::run(
+        *this, busy, [adapter = adapter_, work] { return work(*adapter); },
+        [this, then](auto outcome) mutable {
+          then(std::move(outcome));
+          start_next();
+        });
+  }
+
   void enqueue(const kit::Items& locked, std::function<void()> start);
   void start_next();
   void show_status(const base::Result<business::ti_abstraction::Status>& status);

@@ -62,23 +62,39 @@ class ElnwTab : public Tab {
   void send() {
     patient_.settle();
     if (!patient_.id()) return tell("Ungültige Patienten-ID.");
-    const auto proof = Elnw::create(*patient_.id(), from_.typed(), to_.typed(), services_.typed());
+    const std::vector<std::string> typed{std::to_string(*patient_.id()),
+                                         recipient_.typed(),
+                                         from_.typed(),
+                                         to_.typed(),
+                                         services_.typed(),
+                                         name_.typed(),
+                                         method_.chosen().value_or(""),
+                                         consent_.typed(),
+                                         confirmed_.value() ? "x" : ""};
+    // One that may have arrived is signed, and goes out again as it was.
+    if (std::exchange(typed_, typed) != typed || !proof_->is_signed())
+      proof_ = std::make_shared<Elnw>(Elnw::create(*patient_.id(), from_.typed(), to_.typed(), services_.typed()));
     // The consent travels in an attribute, where a reader takes a line break for a blank and then finds another hash.
     const std::string consent = base::text::replace_all(consent_.typed(), "\n", " ");
     const PatientConfirmation confirmation{.name = name_.typed(),
                                            .confirmed = confirmed_.value(),
                                            .method = method_.chosen().value_or(confirmation_methods[0]),
                                            .consent_text = consent};
-    backend_.request(
+    backend_.send(
         {patient_, send_},
-        [proof, confirmation, recipient = recipient_.typed()](const KonnektorAdapter& adapter) {
-          return issue(adapter, proof, confirmation, recipient);
+        [proof = proof_, confirmation, recipient = recipient_.typed()](const KonnektorAdapter& adapter) {
+          return issue(adapter, *proof, confirmation, recipient);
         },
         on(&ElnwTab::sent));
   }
 
   void sent(const Result<std::string>& outcome) {
+    if (!outcome && proof_->is_signed())
+      return windows::show_message(
+          this, outcome.error().text,
+          "Solange Sie im Formular nichts ändern, schickt der Knopf denselben Nachweis noch einmal.");
     if (!outcome) return tell(outcome.error().text);
+    typed_.clear();         // the next one is another, even if it says the same
     confirmed_.set(false);  // it was the confirmation of this proof
     if (!outcome->empty())
       windows::show_message(this, *outcome, "Der Nachweis ist gesendet. Bitte senden Sie ihn nicht noch einmal.");
@@ -122,6 +138,8 @@ class ElnwTab : public Tab {
   Check confirmed_{"SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)"};
   Button send_{"eLNW signieren & per KIM senden", on(&ElnwTab::send)},
       take_over_{"Handy-/App-SES übernehmen", on(&ElnwTab::take_over)};
+  std::vector<std::string> typed_;  // when the button was pressed last
+  std::shared_ptr<Elnw> proof_;     // made of that
   std::optional<std::int64_t> listed_;
   CardList<Elnw> proofs_{line_of};
 };

@@ -37,7 +37,7 @@ class KimTab : public Tab {
     if (recipient_.typed().empty() || patient_.typed().empty())
       return tell("Bitte Empfänger-Telematik-ID und Patienten-ID eingeben.");
     if (!patient_.id()) return tell("Ungültige Patienten-ID. Bitte eine Zahl eingeben (z.B. 1).");
-    backend_.request(
+    backend_.send(
         {recipient_, patient_, send_},
         [recipient = recipient_.typed(), patient = *patient_.id()](const KonnektorAdapter& adapter) {
           return adapter.send_kim_nursing_report(sender, recipient, patient);

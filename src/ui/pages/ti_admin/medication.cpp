@@ -56,7 +56,7 @@ class MedicationSection : public Tab {
       return tell("Die Zeilen gehörten zu einem anderen Patienten und wurden entfernt.");
     const auto entries = parse_entries(lines_.typed());
     if (!entries) return tell(entries.error().text);
-    backend_.request(
+    backend_.send(
         controls(),
         [=, patient = patient_.typed()](const KonnektorAdapter& adapter) { return send(adapter, patient, *entries); },
         on(&MedicationSection::tell_id, sent, "Upload: "));
@@ -150,7 +150,7 @@ class TransferSection : public Tab {
   }
 
   void upload() {
-    backend_.request(
+    backend_.send(
         {upload_},
         [sheet = collect_pio()](const KonnektorAdapter& adapter) {
           return upload_to_epa(adapter, sheet.patienten_id, sheet);
