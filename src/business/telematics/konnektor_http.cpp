@@ -119,7 +119,8 @@ Result<std::string> KonnektorHttpAdapter::exchange(const char* path, const base:
                             answer ? "HTTP " + base::http::status_text(status) : answer.error().text),
                 base::http::unanswered);
   if (status <= 0) return fail("TI-Gateway nicht erreichbar: " + answer.error().text);
-  if (!ok) return fail(fmt::format("TI-Gateway HTTP {}: {}", base::http::status_text(status), path));
+  if (!ok)
+    return fail(fmt::format("TI-Gateway HTTP {}: {}", base::http::status_text(status), path), static_cast<int>(status));
   if (!answer) return from_answer<std::string>(path, fail(answer.error().text));
   return sends ? unless_refused(std::move(answer->body)) : std::move(answer->body);
 }

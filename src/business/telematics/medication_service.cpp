@@ -9,16 +9,21 @@
 #include "base/text.h"
 #include "business/telematics/epa_fhir.h"
 #include "business/telematics/fhir.h"
+#include "db/patient_db.h"
+#include "db/with_store.h"
 
 namespace business::medication_service {
 namespace {
 
 namespace text = base::text;
 using base::fail;
+using base::take;
 using base::json::member;
 using base::json::text_of;
+using db::patient_db::PatientDb;
 using fhir::Json;
 using fhir::list_of;
+using models::patient::Patient;
 using ti_abstraction::EpaDocument;
 
 constexpr char pzn_system[] = "http://fhir.de/CodeSystem/bfarm/pzn";
@@ -125,9 +130,43 @@ bool holds_medication(const EpaDocument& document) {
   });
 }
 
-Result<std::string> upload(const KonnektorAdapter& adapter, const std::string& patient_id, const Entries& entries,
+// Nobody where only the gateway knows the number.
+std::optional<Patient> patient_with(const std::string& number) {
+  const auto named = take(db::with_store(&PatientDb::by_number, number));
+  return named ? take(db::with_store(&PatientDb::get_by_id, named->id)) : std::nullopt;
+}
+
+// People write the number with blanks in it.
+std::string insurance_number(std::string_view written) {
+  return text::lower(text::replace_all(std::string(text::trim(written)), " ", ""));
+}
+
+// Some gateways file a patient's documents under one of his numbers only, and do not know the other.
+std::vector<EpaDocument> documents_under(const KonnektorAdapter& adapter, const std::vector<std::string>& numbers) {
+  constexpr int not_found = 404;
+  std::vector<EpaDocument> documents;
+  std::size_t unknown = 0;
+  for (const std::string& number : numbers) {
+    auto found = adapter.query_epa_documents(number);
+    if (!found && found.error().code == not_found && ++unknown < numbers.size()) continue;
+    std::ranges::move(take(std::move(found), "ePA-Abfrage: "), std::back_inserter(documents));
+  }
+  return documents;
+}
+
+// A time that cannot be read is older than any other.
+base::dates::Instant uploaded(const EpaDocument& document) {
+  for (const char* missing : {"", "Z", "T00:00:00Z"})
+    if (const auto moment = base::dates::parse_instant(document.uploaded_at + missing)) return *moment;
+  return base::dates::Instant::min();
+}
+
+Result<std::string> upload(const KonnektorAdapter& adapter, const std::string& number, const Entries& entries,
                            Kind kind) {
-  if (text::trim(patient_id).empty()) return fail("Bitte Patienten-ID eingeben.");
+  if (text::trim(number).empty()) return fail("Bitte Patienten-ID eingeben.");
+  const auto patient = db::attempt([&] { return patient_with(number); });
+  if (!patient) return fail(patient.error().text);
+  const std::string patient_id = *patient ? std::to_string((*patient)->id) : number;
   const auto content = build_bundle(patient_id, entries, kind).map(base::json::pretty);
   if (!content) return content;
   // A list has only the limit of the back end.
@@ -251,33 +290,56 @@ Result<Entries> parse_epa_document(std::string_view content) {
   return entries;
 }
 
-Result<std::string> upload_plan(const KonnektorAdapter& adapter, const std::string& patient_id,
-                                const Entries& entries) {
-  return upload(adapter, patient_id, entries, Kind::plan);
+Result<std::string> upload_plan(const KonnektorAdapter& adapter, const std::string& number, const Entries& entries) {
+  return upload(adapter, number, entries, Kind::plan);
 }
 
-Result<std::string> upload_list(const KonnektorAdapter& adapter, const std::string& patient_id,
-                                const Entries& entries) {
-  return upload(adapter, patient_id, entries, Kind::list);
+Result<std::string> upload_list(const KonnektorAdapter& adapter, const std::string& number, const Entries& entries) {
+  return upload(adapter, number, entries, Kind::list);
 }
 
 Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t patient_id) {
-  const auto prescriptions = adapter.query_erezept(patient_id);
-  if (!prescriptions) return fail("eRezept-Abfrage: " + prescriptions.error().text);
-  if (prescriptions->empty()) return fail("Keine eRezepte für diese Patienten-ID gefunden.");
-  Entries entries;
-  std::ranges::transform(*prescriptions, std::back_inserter(entries), from_erezept);
-  return entries;
+  return db::attempt([&] {
+    const auto prescriptions = take(adapter.query_erezept(patient_id), "eRezept-Abfrage: ");
+    if (prescriptions.empty()) throw base::Failure({"Keine eRezepte für diese Patienten-ID gefunden."});
+    const auto patient = take(db::with_store(&PatientDb::get_by_id, patient_id));
+    const std::string own = patient ? insurance_number(patient->insurance_id) : "";
+    Entries entries;
+    for (const auto& prescription : prescriptions) {
+      const std::string named = insurance_number(prescription.patient_insurance_id);
+      if (!own.empty() && !named.empty() && named != own)
+        throw base::Failure(
+            {fmt::format("Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer "
+                         "({}, nicht {}).",
+                         prescription.patient_insurance_id, patient->insurance_id)});
+      entries.push_back(from_erezept(prescription));
+    }
+    return entries;
+  });
 }
 
-Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& patient_id) {
-  const auto documents = adapter.query_epa_documents(patient_id);
-  if (!documents) return fail("ePA-Abfrage: " + documents.error().text);
-  const auto latest = std::find_if(documents->rbegin(), documents->rend(), holds_medication);
-  if (latest == documents->rend()) return fail("Kein eMP/eML-Dokument in der ePA gefunden.");
-  auto entries = base::prefixed("Parsen: ", parse_epa_document(latest->content));
-  if (entries && entries->empty()) return fail("ePA-Dokument enthält keine Medikationseinträge.");
-  return entries;
+Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& number) {
+  return db::attempt([&] {
+    const auto patient = patient_with(number);
+    std::vector<std::string> numbers{patient ? std::to_string(patient->id) : number};
+    if (patient && !text::trim(patient->insurance_id).empty())
+      numbers.emplace(numbers.begin(), text::trim(patient->insurance_id));
+    const auto documents = documents_under(adapter, numbers);
+    const EpaDocument* latest = nullptr;
+    std::string refused = "Kein eMP/eML-Dokument in der ePA gefunden.";
+    for (const EpaDocument& document : documents) {
+      if (!holds_medication(document)) continue;
+      const auto owner = patient_with(document.patient_id);
+      if (owner && !(patient && owner->id == patient->id))
+        refused = fmt::format("Nicht übernommen: Das Dokument gehört zu einem anderen Patienten (Nr. {}).", owner->id);
+      else if (!latest || uploaded(document) >= uploaded(*latest))
+        latest = &document;
+    }
+    if (!latest) throw base::Failure({refused});
+    const Entries entries = take(parse_epa_document(latest->content), "Parsen: ");
+    if (entries.empty()) throw base::Failure({"ePA-Dokument enthält keine Medikationseinträge."});
+    return entries;
+  });
 }
 
 }  // namespace business::medication_service

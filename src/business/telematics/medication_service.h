@@ -46,12 +46,14 @@ enum class Kind { plan, list };
 Result<nlohmann::ordered_json> build_bundle(const std::string& patient_id, const Entries& entries, Kind kind);
 Result<Entries> parse_epa_document(std::string_view content);
 
-// Both give the id of the new document.
-Result<std::string> upload_plan(const KonnektorAdapter& adapter, const std::string& patient_id, const Entries& entries);
-Result<std::string> upload_list(const KonnektorAdapter& adapter, const std::string& patient_id, const Entries& entries);
+// Both give the id of the new document. The number may be the insurance number, too; a stored patient's documents are
+// filed under his own.
+Result<std::string> upload_plan(const KonnektorAdapter& adapter, const std::string& number, const Entries& entries);
+Result<std::string> upload_list(const KonnektorAdapter& adapter, const std::string& number, const Entries& entries);
 
-// The entries of the patient's prescriptions, or of the last plan or list in the record. None at all is an error.
+// The entries of the patient's prescriptions, or of the newest plan or list in the record. None at all is an error, and
+// so are those of another stored patient or another insurance number.
 Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t patient_id);
-Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& patient_id);
+Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& number);
 
 }  // namespace business::medication_service

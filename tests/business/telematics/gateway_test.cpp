@@ -327,6 +327,48 @@ TEST_F(Gateway, GetsAPlanMadeOfItsPrescriptions) {
   EXPECT_EQ(write_entries(parse_epa_document(plan).value()), lines);
 }
 
+TEST_F(Gateway, MayNotPassOffAnotherPatientsMedication) {
+  using namespace medication_service;
+  support::store_insured("Groß", "B 987654321");
+  for (const auto& [number, expected] : {std::pair("b987654321", "(no error)"),
+                                         {"", "(no error)"},
+                                         {"A123456789",
+                                          "Nicht übernommen: Die eRezepte gehören zu einer anderen "
+                                          "Versichertennummer (A123456789, nicht B 987654321)."}}) {
+    server.answer("GET /erezept?patientId=2",
+                  as_json(std::vector{ERezeptRecord{.patient_insurance_id = number, .medication = "Tee"}}));
+    EXPECT_EQ(refusal(load_prescribed(adapter(), 2)), expected);
+  }
+
+  const auto plan = [](const char* owner, const char* medicine, const char* uploaded_at) {
+    const std::string content = build_bundle(owner, {{medicine}}, Kind::plan).value().dump();
+    return Json{{"id", ""},
+                {"patient_id", owner},
+                {"document_type", "eMP"},
+                {"uploaded_at", uploaded_at},
+                {"content", std::vector<int>(content.begin(), content.end())},
+                {"metadata", Json::object()}};
+  };
+  const auto listed = [&](const char* number, const std::vector<Json>& plans) {
+    server.answer(fmt::format("GET /epa/documents?patientId={}", number), Json(plans).dump());
+  };
+  const auto latest = [&](const char* number) {
+    const auto entries = load_latest(adapter(), number);
+    return entries ? entries->at(0).name : entries.error().text;
+  };
+  listed("2", {plan("1", "Marcumar", "2026-03-07")});
+  EXPECT_EQ(latest("2"), "Nicht übernommen: Das Dokument gehört zu einem anderen Patienten (Nr. 1).");
+  listed("2", {plan("2", "neu", "2026-03-07T11:00:00+02:00"), plan("2", "alt", "2026-03-07T09:00:00Z"),
+               plan("2", "uralt", "2024-03-07"), plan("2", "zeitlos", "?")});
+  EXPECT_EQ(latest("2"), "alt") << "of equal ones the last";
+  listed("B+987654321", {plan("B 987654321", "neuer", "2026-03-07 09:00:01")});
+  for (const char* number : {"2", "b 987654321"}) EXPECT_EQ(latest(number), "neuer") << number;
+
+  server.answer("POST /epa/documents", "{}");
+  base::take(upload_list(adapter(), "b 987654321", {{"Tee"}}));
+  EXPECT_EQ(Json::parse(last_body())["patientId"], "2");
+}
+
 TEST(GatewayAnswer, HasItsIdInOneOfSeveralPlaces) {
   const std::pair<const char*, const char*> cases[] = {{R"({"messageId":"b","id":"a"})", "a"},
                                                        {R"({"id":5,"KIM-ID":"k"})", "k"},
