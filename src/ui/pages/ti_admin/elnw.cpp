@@ -47,6 +47,7 @@ class ElnwTab : public Tab {
  private:
   // What was typed after the number had been emptied may be the next patient's already.
   void forget(bool emptied) {
+    recipient_.forget();
     confirmed_.set(false);
     proofs_.show_notice("");
     if (emptied) return;
@@ -61,6 +62,7 @@ class ElnwTab : public Tab {
 
   void send() {
     patient_.settle();
+    recipient_.use();
     if (!patient_.id()) return tell("Ungültige Patienten-ID.");
     const std::vector<std::string> typed{std::to_string(*patient_.id()),
                                          recipient_.typed(),
@@ -131,8 +133,9 @@ class ElnwTab : public Tab {
   }
 
   PatientIdField patient_{"Patienten-ID", 12};
-  TextField recipient_{"Empfänger-Telematik-ID (Pflegekasse)"}, from_{"Zeitraum von (YYYY-MM-DD)", 26},
-      to_{"bis (YYYY-MM-DD)", 17}, name_{"Name der pflegebedürftigen Person"};
+  RecipientField recipient_{"Empfänger-Telematik-ID (Pflegekasse)"};
+  TextField from_{"Zeitraum von (YYYY-MM-DD)", 26}, to_{"bis (YYYY-MM-DD)", 17},
+      name_{"Name der pflegebedürftigen Person"};
   NoteField services_{3}, consent_{2};
   Choice<std::string> method_{choices_of({confirmation_methods.begin(), confirmation_methods.end()})};
   Check confirmed_{"SES-Bestätigung erfasst (Name, Zeitpunkt, Einwilligung)"};

@@ -28,12 +28,16 @@ class KimTab : public Tab {
                  as_form(row({wide(recipient_), patient_, name_beside(patient_), send_.suggested()}), send_,
                          AtEnd::lead)}),
          heading("Empfangene Nachrichten"), messages_, count_});
+    patient_.on_other_patient(PatientIdField::Unknown::slip,
+                              sigc::hide(sigc::mem_fun(recipient_, &RecipientField::forget)));
   }
 
   void begin() override { refresh_kim_list(); }
 
  private:
   void send() {
+    patient_.settle();
+    recipient_.use();
     if (recipient_.typed().empty() || patient_.typed().empty())
       return tell("Bitte Empfänger-Telematik-ID und Patienten-ID eingeben.");
     if (!patient_.id()) return tell("Ungültige Patienten-ID. Bitte eine Zahl eingeben (z.B. 1).");
@@ -60,7 +64,7 @@ class KimTab : public Tab {
     count_.done(count ? fmt::format("{} Nachrichten", count) : "");
   }
 
-  TextField recipient_{"Empfänger-Telematik-ID (z.B. Arztpraxis)"};
+  RecipientField recipient_{"Empfänger-Telematik-ID (z.B. Arztpraxis)"};
   PatientIdField patient_{"Patienten-ID (z.B. 1, 2, 3…)", 26};
   Button send_{"Pflegebericht senden", on(&KimTab::send)};
   CardList<KimMessage> messages_{line_of};

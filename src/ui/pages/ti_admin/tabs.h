@@ -49,6 +49,22 @@ class PatientIdField : public kit::DigitsField {
   bool emptied_ = false;
 };
 
+// Whom a patient's papers go to. Another patient's go elsewhere, unless that was typed already.
+class RecipientField : public kit::TextField {
+ public:
+  explicit RecipientField(const std::string& placeholder) : TextField(placeholder) {
+    signal_changed().connect([this] { used_ = false; });
+  }
+  // At each press of the button that sends, and once the patient is another.
+  void use() { used_ = true; }
+  void forget() {
+    if (used_) set("");
+  }
+
+ private:
+  bool used_ = false;
+};
+
 // The name of whoever the number means. It follows the typing and changes nothing.
 kit::Label& name_beside(PatientIdField& number);
 
