@@ -278,6 +278,45 @@ TEST_F(TiPage, AnswersWhileTheGatewayIsSilentAndAsksItOneThingAtATime) {
   EXPECT_FALSE(shows("Mock-Modus"));
 }
 
+TEST_F(TiPage, StaysOpenWhileItSendsAndAsksAgainWheneverItIsOpened) {
+  const support::KimCertificate signer(folder.path() / "kim");
+  support::store_insured("Groß", "B987654321");
+  support::HttpServer gateway;
+  gateway.answer("GET /kim/messages", "[]");
+  gateway.answer("GET /health", "{}");
+  gateway.answer("POST /kim/messages", "m-1");
+  base::take(TiEngine::save_config({.kim_endpoint = gateway.url(), .use_mock = false}));
+  open("ti");
+  finish_work();
+  click("KIM (Kommunikation)");
+  constexpr char recipient[] = "Empfänger-Telematik-ID (z.B. Arztpraxis)", patient[] = "Patienten-ID (z.B. 1, 2, 3…)";
+  type(recipient, "praxis");
+  type(patient, "1");
+  {
+    const auto silence = gateway.hold_back();
+    click("Pflegebericht senden");
+    Gtk::Window* window = windows().at(0);
+    window->close();
+    EXPECT_TRUE(window->get_visible());
+  }
+  finish_work();
+  EXPECT_TRUE(shows("Pflegebericht gesendet. ID: m-1"));
+  click("OK");
+
+  type(patient, "2");
+  expect_told("Pflegebericht senden", "Bitte Empfänger-Telematik-ID");
+  type(recipient, "neue Praxis");
+  type(patient, "1");
+  expect_told("Pflegebericht senden", "Pflegebericht gesendet.");
+
+  gateway.answer("GET /kim/messages", R"([{"subject":"Marcumar pausieren!"}])");
+  gateway.answer("GET /health", "", 500);
+  open("patients");
+  open("ti");
+  finish_work();
+  EXPECT_TRUE(shows("Marcumar pausieren!") && shows("Status: Fehler"));
+}
+
 TEST_F(TiPage, ShowsOnlyTheBeginningOfAnEndlessSubject) {
   support::HttpServer gateway;
   gateway.answer("GET /kim/messages", fmt::format(R"([{{"subject":"Befund\n{:1000}Ende"}}])", ""));

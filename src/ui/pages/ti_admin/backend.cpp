@@ -52,11 +52,13 @@ void Backend::start_next() {
 }
 
 void Backend::update_status_bar() {
+  if (std::exchange(asking_, true)) return;
   request(
       {}, [](const KonnektorAdapter& adapter) { return adapter.get_status(); }, on(&Backend::show_status));
 }
 
 void Backend::show_status(const Result<Status>& status) {
+  asking_ = false;
   if (!status) return status_.set(colored("red", "Fehler: " + status.error().text));
   const auto [word, color] = states[static_cast<int>(*status)];
   status_.set(

@@ -63,6 +63,7 @@ class Backend : public Gtk::Box, public kit::Handlers {
   business::ti_abstraction::Adapter adapter_;
   std::deque<std::function<void()>> queue_;
   bool running_ = false;
+  bool asking_ = false;  // for the status: a silent gateway is asked once, however often the page comes to the front
   kit::Label status_{"Status: …"};
   kit::StatusLine waiting_;
 };

@@ -32,7 +32,7 @@ class KimTab : public Tab {
                               sigc::hide(sigc::mem_fun(recipient_, &RecipientField::forget)));
   }
 
-  void begin() override { refresh_kim_list(); }
+  void arrive() override { refresh_kim_list(); }
 
  private:
   void send() {
@@ -54,11 +54,14 @@ class KimTab : public Tab {
   }
 
   void refresh_kim_list() {
+    // While the gateway is silent, nobody shall wait for the questions of each visit.
+    if (std::exchange(asking_, true)) return;
     backend_.request(
         {}, [](const KonnektorAdapter& adapter) { return adapter.receive_kim_messages(); }, on(&KimTab::list));
   }
 
   void list(Result<std::vector<KimMessage>> messages) {
+    asking_ = false;
     messages_.fill(std::move(messages), "Keine Nachrichten.");
     const std::size_t count = messages_.records().size();
     count_.done(count ? fmt::format("{} Nachrichten", count) : "");
@@ -69,6 +72,7 @@ class KimTab : public Tab {
   Button send_{"Pflegebericht senden", on(&KimTab::send)};
   CardList<KimMessage> messages_{line_of};
   StatusLine count_;
+  bool asking_ = false;
 };
 
 }  // namespace

@@ -23,17 +23,18 @@ class TiPage : public Page {
   }
 
   void refill() override {
-    if (!backend_.loaded()) begin();
+    const bool first = !backend_.loaded();
+    if (first) backend_.load();
+    for (int place = 0; place < tabs_.get_n_pages(); ++place) {
+      Tab& tab = *static_cast<Tab*>(tabs_.get_nth_page(place));
+      if (first) tab.begin();
+      tab.arrive();
+    }
+    backend_.update_status_bar();
     tabs_.refill();
   }
 
  private:
-  void begin() {
-    backend_.load();
-    for (int place = 0; place < tabs_.get_n_pages(); ++place) static_cast<Tab*>(tabs_.get_nth_page(place))->begin();
-    backend_.update_status_bar();
-  }
-
   Backend backend_;
   Tabs tabs_;
 };

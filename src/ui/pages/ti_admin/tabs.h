@@ -14,6 +14,8 @@ class Tab : public kit::View {
  public:
   // Once, when the page is first shown, whichever tab is in front then.
   virtual void begin() {}
+  // Whenever the page comes to the front, whichever tab is in front then.
+  virtual void arrive() {}
 
  protected:
   explicit Tab(Backend& backend) : backend_(backend) {}
