@@ -214,8 +214,12 @@ TEST_F(TiPage, SignsAProofOfServiceWithTheSavedTelematikId) {
                              R"("method":"app","consent_text":"","confirmed":true}})";
   setenv("KX_PHONE_ELNW_FILE", (folder.path() / "review.json").c_str(), 1);
   base::take(base::files::write(folder.path() / "review.json", "[" + review + "]"));
-  expect_told("Handy-/App-SES übernehmen", "1 SES-Bestätigung(en)");
+  database.exec("UPDATE elnw_nachweise SET document_hash = 'anders'");  // as an older version did
+  expect_told("Handy-/App-SES übernehmen", "1 schon gesendet.");
   EXPECT_TRUE(shows(" | signiert, danach geändert | "));
+  EXPECT_EQ(support::value(database, "SELECT patient_name FROM elnw_nachweise"), "Eva");
+  database.exec("UPDATE elnw_nachweise SET signature_value = '', signed_at = '', kim_message_id = ''");
+  expect_told("Handy-/App-SES übernehmen", "1 SES-Bestätigung(en)");
   EXPECT_TRUE(
       support::value(database, "SELECT old_value FROM audit_log WHERE entity_type = 'elnw'").ends_with("Ja, gern"));
 }

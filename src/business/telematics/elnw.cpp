@@ -198,6 +198,10 @@ Result<TakenOver> sync_phone_ses(ElnwDb& store, const std::filesystem::path& fil
       if (!signature || !signature->confirmed) continue;
       auto proof = take(store.get(item.id), fmt::format("eLNW '{}' nicht ladbar: ", item.id));
       if (!proof) continue;
+      if (proof->is_signed() || !proof->kim_message_id.empty()) {
+        ++taken.sent;
+        continue;
+      }
       if (blank(signature->consent_text)) signature->consent_text = item.consent_text;
       if (blank(signature->name) || blank(signature->confirmed_at) || blank(signature->consent_text)) {
         ++taken.incomplete;

@@ -49,11 +49,12 @@ Result<ElnwDb> open_store();
 Result<std::string> issue(const KonnektorAdapter& adapter, Elnw& proof, const PatientConfirmation& confirmation,
                           const std::string& recipient);
 
-// The file into which a phone writes confirmations, and taking them into the stored proofs. Such a proof gets a new
-// hash, and is neither signed nor sent again. The audit log keeps what it said before.
+// The file into which a phone writes confirmations, and taking them into the stored drafts, which get a new hash. The
+// audit log keeps what they said before. What was signed or sent stays as the insurer knows it.
 std::filesystem::path phone_ses_path();
 struct TakenOver {
-  int changed = 0;     // proofs
+  int changed = 0;     // drafts
+  int sent = 0;        // confirmations of what was sent already
   int incomplete = 0;  // confirmations without name, time or consent, which nobody could sign
 };
 Result<TakenOver> sync_phone_ses(ElnwDb& store, const std::filesystem::path& file);

@@ -165,10 +165,12 @@ TEST(Elnw, TakesConfirmationsFromAPhoneIntoAnOlderTable) {
   const elnw::Elnw untouched{.id = "b", .patient_id = 1, .period_from = "2026-10"};
   base::take(store.save({.id = "a", .patient_id = 1, .period_from = "2026-09", .signature_value = "alt"}));
   base::take(store.save(untouched));
+  const elnw::Elnw sent{.id = "d", .patient_id = 2, .kim_message_id = "m-1"};
+  base::take(store.save(sent));
   const auto take_over = [&](const std::string& text) {
     base::take(base::files::write(folder.path() / "review.json", text));
     return elnw::sync_phone_ses(store, folder.path() / "review.json").map([](const elnw::TakenOver& taken) {
-      return fmt::format("{}, without {}", taken.changed, taken.incomplete);
+      return fmt::format("{}, without {}, sent {}", taken.changed, taken.incomplete, taken.sent);
     });
   };
   const auto review = [](const char* id, bool confirmed, const char* name = "Eva") {
@@ -177,15 +179,16 @@ TEST(Elnw, TakesConfirmationsFromAPhoneIntoAnOlderTable) {
                        id, name, confirmed);
   };
   EXPECT_TRUE(refusal(elnw::sync_phone_ses(store, "")).starts_with("SES-Datei nicht lesbar: "));
-  EXPECT_EQ(take_over(" \n"), "0, without 0");
+  EXPECT_EQ(take_over(" \n"), "0, without 0, sent 0");
   EXPECT_EQ(refusal(take_over("[" + review("b", true) + R"(,{"item":{"id":"a"}}])")),
             "SES-JSON ungültig: item: missing field `consent_text`");
-  EXPECT_EQ(take_over(fmt::format(R"([{},{},{},{},{{"item":{{"id":"b","consent_text":""}}}}])", review("a", true),
-                                  review("b", false), review("b", true, " "), review("c", true))),
-            "1, without 1");
+  EXPECT_EQ(take_over(fmt::format(R"([{},{},{},{},{},{{"item":{{"id":"b","consent_text":""}}}}])", review("a", true),
+                                  review("b", false), review("b", true, " "), review("c", true), review("d", true))),
+            "1, without 1, sent 1");
 
   const auto proofs = store.list_by_patient(1).value();
   EXPECT_EQ(proofs.at(0), untouched);
+  EXPECT_EQ(store.get("d").value(), sent);
   EXPECT_EQ(proofs.at(1).signature_value, "alt");
   EXPECT_EQ(proofs.at(1).document_hash,
             base::crypto::sha256_hex("eLNW|patient=1|zeitraum=2026-09..|patienten_bestaetigung=ja|bestaetigt_am=z|"

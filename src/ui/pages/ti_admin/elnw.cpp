@@ -119,6 +119,7 @@ class ElnwTab : public Tab {
     std::string told = taken->changed > 0
                            ? fmt::format("{} SES-Bestätigung(en) aus {} übernommen.", taken->changed, file)
                            : fmt::format("Keine SES zum Übernehmen gefunden ({}).", file);
+    if (taken->sent > 0) told += fmt::format("\n{} schon gesendet.", taken->sent);
     if (taken->incomplete > 0)
       told += fmt::format("\n{} ohne Name, Zeitpunkt oder Einwilligung ausgelassen.", taken->incomplete);
     tell(told);
