@@ -7,6 +7,7 @@
 #include <fmt/format.h>
 
 #include "base/crypto.h"
+#include "base/dates.h"
 #include "base/stamp.h"
 #include "base/text.h"
 
@@ -76,9 +77,9 @@ KimMessage KimMessage::create(std::string sender, std::string receiver, std::str
           .body = std::move(body)};
 }
 
-std::string new_message_id(base::dates::Instant now) {
-  const auto second = std::chrono::floor<std::chrono::seconds>(now).time_since_epoch().count();
-  return fmt::format("urn:kiep:msg:{:012x}{:03x}", second & 0xFFFF'FFFF'FFFF, second / 60 & 0xFF);
+std::string new_message_id() {
+  constexpr std::size_t digits = 15;
+  return "urn:kiep:msg:" + base::crypto::random_hex(digits / 2 + 1).substr(0, digits);
 }
 
 std::string build_kim_envelope_xml(const KimMessage& message) {

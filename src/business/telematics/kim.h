@@ -5,8 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "base/dates.h"
-
 // A KIM message that goes out, and the envelope in which the gateway takes it.
 namespace business::kim {
 
@@ -48,8 +46,8 @@ struct KimMessage {
   static KimMessage create(std::string sender, std::string receiver, std::string subject, std::string body);
 };
 
-// Made of the second alone: messages of one second share it.
-std::string new_message_id(base::dates::Instant now = base::dates::now_utc());
+// Made by chance, so that no two messages share one, wherever they are written: gateways drop what repeats an id.
+std::string new_message_id();
 
 std::string build_kim_envelope_xml(const KimMessage& message);
 

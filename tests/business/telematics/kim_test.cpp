@@ -18,7 +18,9 @@ using support::refusal;
 
 TEST(KimEnvelope, HasTheFormThatGatewaysRead) {
   auto message = kim::KimMessage::create("1&", "2", "<it's>", "a\nb");
-  message.message_id = kim::new_message_id(base::dates::Instant(std::chrono::seconds(0x3c3d)));
+  EXPECT_EQ(message.message_id.size(), 28U);
+  EXPECT_NE(message.message_id, kim::new_message_id()) << "a gateway would drop the second one";
+  message.message_id = "urn:kiep:msg:000000003c3d001";
   message.create_time = "T";
   message.version = "";
   message.sender.name = "A & B";
