@@ -18,7 +18,7 @@ base::Result<Company> read() {
       return entered.empty() ? in(config) : entered;
     };
     const std::string name = value("name");
-    return Company{.name = name.empty() ? "Kestrowandelin" : name,
+    return Company{.name = name.empty() ? program : name,
                    .street = value("street"),
                    .street_number = value("street_number"),
                    .postal_code = value("postal_code"),

@@ -6,6 +6,9 @@
 
 namespace business::company {
 
+// In place of a company's name, where none is stored.
+inline constexpr char program[] = "Kestrowandelin";
+
 // Why nothing that it sends asks for value added tax.
 inline constexpr char tax_exemption[] = "Steuerfreie Umsätze nach § 4 Nr. 16 UStG";
 
@@ -30,6 +33,8 @@ struct Company {
   std::string street_line() const { return street_number.empty() ? street : street + " " + street_number; }
   // Whose name the bank knows the account by.
   const std::string& payee() const { return account_holder.empty() ? name : account_holder; }
+  // The last line of what it writes; `unnamed` where no name is stored.
+  std::string signature(const char* unnamed) const { return name == program ? unnamed : name; }
   // As the footer of every sheet names it.
   std::string sender_line() const { return name + " - " + street_line() + " - " + postal_code + " " + city; }
 };

@@ -66,10 +66,12 @@ Outcome opened_letter(const Invoice& invoice, Kind kind, const char* name) {
 
 std::string mail_link(const Invoice& invoice, const std::string& place) {
   const std::string subject = fmt::format("Rechnung {} - {}", invoice.shown_number(), invoice.patient_name);
+  const std::string signature =
+      company::read().value_or(company::Company{company::program}).signature("Ihre Kestrowandelin Abrechnung");
   const std::string body = fmt::format(
       "Sehr geehrte/r Damen und Herren,\n\nanbei erhalten Sie die Rechnung {} vom {} über {:.2f} €.\n\nDie PDF-Datei "
-      "liegt unter:\n{}\n\nMit freundlichen Grüßen\nIhre Kestrowandelin Abrechnung",
-      invoice.shown_number(), base::dates::shown(invoice.created_on()), invoice.total_amount, place);
+      "liegt unter:\n{}\n\nMit freundlichen Grüßen\n{}",
+      invoice.shown_number(), base::dates::shown(invoice.created_on()), invoice.total_amount, place, signature);
   return fmt::format("mailto:?subject={}&body={}", base::percent::encode(subject), base::percent::encode(body));
 }
 

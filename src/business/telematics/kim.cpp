@@ -127,18 +127,17 @@ std::string build_kim_envelope_xml(const KimMessage& message) {
 KimMessage build_care_report_kim(const std::string& sender, const std::string& receiver,
                                  const std::string& patient_name, const std::string& insurance_id,
                                  const std::string& care_level, const std::string& insurance_name,
-                                 const std::vector<CareReportLine>& lines) {
+                                 const std::vector<CareReportLine>& lines, const std::string& signature) {
   std::string body = fmt::format(
       "Pflegebericht für {}\nVersicherten-ID: {}\nPflegegrad: {}\nKrankenkasse: {}\n\nErbrachte Leistungen:\n",
       patient_name, insurance_id, care_level, insurance_name);
   for (const CareReportLine& line : lines)
     body += fmt::format("  {} — {} ({} min)\n", line.date, line.service, line.minutes);
-  body += "\nMit freundlichen Grüßen\nKestrowandelin — Ambulanter Pflegedienst";
+  body += "\nMit freundlichen Grüßen\n" + signature;
 
   const std::string today = base::dates::shown(base::dates::day_of(base::dates::now_utc()));
   KimMessage report = KimMessage::create(sender, receiver, fmt::format("Pflegebericht {} vom {}", patient_name, today),
                                          std::move(body));
-  report.sender.name = "Kestrowandelin";
   report.document_type = "pflegedienst_bericht_1_0";
   return report;
 }

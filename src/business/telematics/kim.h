@@ -60,6 +60,6 @@ struct CareReportLine {
 KimMessage build_care_report_kim(const std::string& sender, const std::string& receiver,
                                  const std::string& patient_name, const std::string& insurance_id,
                                  const std::string& care_level, const std::string& insurance_name,
-                                 const std::vector<CareReportLine>& lines);
+                                 const std::vector<CareReportLine>& lines, const std::string& signature);
 
 }  // namespace business::kim

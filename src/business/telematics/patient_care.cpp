@@ -1,5 +1,6 @@
 #include "business/telematics/patient_care.h"
 
+#include "business/billing/company.h"
 #include "db/care_service_db.h"
 #include "db/patient_db.h"
 #include "models/person.h"
@@ -29,13 +30,17 @@ Result<PatientCare> load(std::int64_t id) {
 }
 
 Result<kim::KimMessage> care_report(const std::string& sender, const std::string& recipient, std::int64_t id) {
-  return load(id).map([&](const PatientCare& care) {
+  return db::attempt([&] {
+    const PatientCare care = take(load(id));
+    const company::Company ours = take(company::read(), "Firmendaten: ");
     std::vector<kim::CareReportLine> lines;
     for (const auto& service : care.services)
       lines.push_back({base::dates::format(service.service_date), service.service_type, service.duration_minutes});
-    return kim::build_care_report_kim(sender, recipient, models::person::full_name(care.patient),
-                                      care.patient.insurance_id, care.patient.care_level, care.patient.insurance_name,
-                                      lines);
+    auto report = kim::build_care_report_kim(
+        sender, recipient, models::person::full_name(care.patient), care.patient.insurance_id, care.patient.care_level,
+        care.patient.insurance_name, lines, ours.signature("Kestrowandelin — Ambulanter Pflegedienst"));
+    report.sender.name = ours.name;
+    return report;
   });
 }
 

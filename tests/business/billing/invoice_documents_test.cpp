@@ -145,6 +145,7 @@ TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
   EXPECT_EQ(saved.to_open, "");
   const Outcome mailed = mail_letter(invoice);
   EXPECT_TRUE(mailed.mail_link.starts_with("mailto:?subject=Rechnung%20INV-2025-03-0042%20-%20Ay%C5%9Fe%20"));
+  EXPECT_TRUE(mailed.mail_link.ends_with("%0APflege%20Nord"));
   EXPECT_TRUE(holds(support::pdf_text(mailed.for_clipboard), "bis 31.03.2025\nstellen wir Ihnen"));
 
   invoice.invoice_number.clear();

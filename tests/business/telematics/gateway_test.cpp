@@ -127,13 +127,14 @@ TEST_F(Gateway, PostsACareReportThatOthersCanReadAndVerify) {
   const support::KimCertificate signer(folder.path() / "kim");
   support::store_service(1, "2024-03-02", "Waschen", 30);
   support::store_service(1, "2024-03-01", "Essen", 15);
+  database.exec("INSERT INTO app_settings (key, value) VALUES ('company_name', 'Pflege Nord')");
   server.answer("POST /kim/messages", R"({"messageId":"m-1"})");
 
   EXPECT_EQ(adapter().send_kim_nursing_report("ich", "du", 1), "m-1");
   const std::string report =
       "Pflegebericht für Eva X]]>Y & Z\nVersicherten-ID: A123456789\nPflegegrad: 3\nKrankenkasse: AOK\n\n"
       "Erbrachte Leistungen:\n  2024-03-01 — Essen (15 min)\n  2024-03-02 — Waschen (30 min)\n\n"
-      "Mit freundlichen Grüßen\nKestrowandelin — Ambulanter Pflegedienst";
+      "Mit freundlichen Grüßen\nPflege Nord";
   const std::string mime = posted_mime();
   EXPECT_NE(mime.find("8bit\n\n" + report + "\n--kiep-urnkiepmsg"), mime.npos) << mime;
   EXPECT_NE(mime.find("X-Content-Digest: sha-256=" + base::crypto::sha256_hex(report) + "\n\n"), mime.npos);
