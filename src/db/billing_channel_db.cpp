@@ -115,14 +115,18 @@ CREATE TABLE IF NOT EXISTS tbl_member_feedback (
 CREATE INDEX IF NOT EXISTS idx_feedback_vsnr ON tbl_member_feedback (versichertennummer);
 )";
 
-// A record's columns, to be selected. The times in these tables ("…_am") may have been stored with a "T" and a
-// fraction, and are brought into the common form.
+// The times in these tables may have been stored with a "T" and a fraction, and are brought into the common form.
+std::string zeit(const std::string& column) {
+  return fmt::format("replace(iif(substr({0}, 20, 1) = '.', substr({0}, 1, 19), {0}), 'T', ' ')", column);
+}
+
+// A record's columns, to be selected. Those named "…_am" hold times.
 template <class Record>
 std::string spalten() {
   std::vector<std::string> columns = columns_of<Record>();
   for (std::string& column : columns) {
     if (column.ends_with("_am"))
-      column = fmt::format("replace(iif(substr({0}, 20, 1) = '.', substr({0}, 1, 19), {0}), 'T', ' ') AS {0}", column);
+      column = zeit(column) + " AS " + column;
     else if (column == "version")
       column = "version & 255 AS version";
   }
@@ -245,6 +249,20 @@ Result<std::vector<Kanalzeile>> KassenanbindungDb::kanale_alle() const {
         SELECT k.id, rechnung_id, ifnull(a.name, 'unbekannt') AS annahmestelle, zustand, kanal_code, versuche,
                letzte_fehler, dtnr
         FROM tbl_invoice_channel k LEFT JOIN tbl_annahmestelle a ON a.id = k.annahmestelle_id ORDER BY k.id)"));
+  });
+}
+
+Result<std::vector<Versand>> KassenanbindungDb::kanale_der_rechnung(std::int64_t rechnung_id) const {
+  return attempt([&] {
+    return read_all<Versand>(query(*connection_,
+                                   fmt::format(R"(
+        SELECT k.id AS kanal_id, ifnull(a.name, 'unbekannt') AS annahmestelle, max({}) AS zuletzt_am
+        FROM tbl_invoice_channel k LEFT JOIN tbl_annahmestelle a ON a.id = k.annahmestelle_id
+        LEFT JOIN tbl_invoice_action s ON s.kanal_id = k.id AND s.ergebnis = ?2 AND s.aktion IN (?3, ?4, ?5)
+        WHERE rechnung_id = ?1 GROUP BY k.id ORDER BY k.id)",
+                                               zeit("s.zeitpunkt")),
+                                   rechnung_id, Ergebnis::erfolgreich, Aktion::verpackt, Aktion::gesendet,
+                                   Aktion::erneut_gesendet));
   });
 }
 

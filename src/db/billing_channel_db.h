@@ -38,7 +38,8 @@ class KassenanbindungDb {
   Result<bool> senden_moeglich() const;
 
   Result<std::optional<Rechnungskanal>> kanal(std::int64_t id) const;
-  Result<std::vector<Kanalzeile>> kanale_alle() const;  // oldest first
+  Result<std::vector<Kanalzeile>> kanale_alle() const;                               // oldest first
+  Result<std::vector<Versand>> kanale_der_rechnung(std::int64_t rechnung_id) const;  // oldest first
   // Refuses an invoice that does not go to a statutory insurer, or not any more: a cancelled, paid or private one, or
   // one of a patient who is privately insured.
   Result<> rechnung_pruefen(std::int64_t rechnung_id) const;

@@ -103,14 +103,8 @@ Result<std::vector<InvoiceSummary>> InvoiceDb::get_for_month(const std::string& 
                                       category, month / 1, (month + date::months(1)) / 1);
 }
 
-Result<std::vector<std::pair<std::int64_t, std::string>>> InvoiceDb::get_numbers() const {
-  return attempt([&] {
-    SQLite::Statement rows =
-        query(*connection_, "SELECT id, invoice_number FROM invoices ORDER BY created_at DESC, id DESC");
-    std::vector<std::pair<std::int64_t, std::string>> numbers;
-    while (rows.executeStep()) numbers.emplace_back(value_at<std::int64_t>(rows, 0), value_at<std::string>(rows, 1));
-    return numbers;
-  });
+Result<std::vector<InvoiceName>> InvoiceDb::get_names() const {
+  return newest_first<InvoiceName>(*connection_, "true");
 }
 
 Result<std::optional<Invoice>> InvoiceDb::get_by_id(std::int64_t id) const {

@@ -16,6 +16,7 @@ namespace db::invoice_db {
 
 using models::invoice::Invoice;
 using models::invoice::InvoiceItem;
+using models::invoice::InvoiceName;
 using models::invoice::InvoiceStatus;
 using models::invoice::InvoiceSummary;
 
@@ -38,8 +39,8 @@ class InvoiceDb {
   // Those whose period begins in that month.
   Result<std::vector<InvoiceSummary>> get_for_month(const std::string& category, date::year_month month) const;
 
-  // The id and the number of every invoice, to choose from.
-  Result<std::vector<std::pair<std::int64_t, std::string>>> get_numbers() const;
+  // Every invoice, to choose from.
+  Result<std::vector<InvoiceName>> get_names() const;
 
   Result<std::optional<Invoice>> get_by_id(std::int64_t id) const;
   Result<std::optional<Invoice>> get_with_items(std::int64_t id) const;

@@ -4,8 +4,8 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "db/with_store.h"
-#include "gkv/uebermittlung.h"
 
 namespace gkv::berichte {
 namespace {
@@ -23,6 +23,12 @@ const char* hindernis(const std::vector<ZertifikatEintrag>& zertifikate) {
     if (const auto zustand = base::enums::from_code<Zertifikatszustand>(zertifikat.zustand))
       return base::enums::row_of(*zustand).label;
   return "kein eigenes Zertifikat eingerichtet";
+}
+
+std::string zeilen(const std::vector<Versand>& kanaele) {
+  std::vector<std::string> zeilen;
+  for (const Versand& kanal : kanaele) zeilen.push_back(uebermittlung::beschreibung(kanal));
+  return base::text::join(zeilen, "\n");
 }
 
 std::string nicht_gestartet(const Startfehler& fehler) {
@@ -72,10 +78,25 @@ Result<std::string> historie(std::int64_t kanal_id) {
   return schritte->empty() ? text + "Keine Aktionen aufgezeichnet.\n" : text;
 }
 
-Result<std::string> uebermitteln(std::int64_t kanal_id) {
+Result<std::string> kanaele_der_rechnung(std::int64_t rechnung_id) {
+  return db::with_store(&KassenanbindungDb::kanale_der_rechnung, rechnung_id).map(zeilen);
+}
+
+Result<std::string> schon_uebermittelt(std::int64_t kanal_id) {
+  return db::attempt([&] {
+    const KassenanbindungDb store = take(KassenanbindungDb::open());
+    const auto kanal = take(store.kanal(kanal_id));
+    if (!kanal) return std::string();  // the transmission says so
+    auto kanaele = take(store.kanale_der_rechnung(kanal->rechnung_id));
+    std::erase_if(kanaele, [](const Versand& anderer) { return !anderer.zuletzt_am; });
+    return zeilen(kanaele);
+  });
+}
+
+Result<std::string> uebermitteln(std::int64_t kanal_id, uebermittlung::Zweitversand zweitversand) {
   auto uebermittler = uebermittlung::Uebermittler::open();
   if (!uebermittler) return base::fail(nicht_gestartet(uebermittler.error()));
-  const auto bericht = uebermittler->kette_durchlaufen(uebermittlung::standard_ablage, kanal_id);
+  const auto bericht = uebermittler->kette_durchlaufen(uebermittlung::standard_ablage, kanal_id, zweitversand);
   if (!bericht)
     return base::fail(fmt::format(
         "Die Kette bricht an dieser Stufe ab: {}\n\nÜbliche Ursachen: die Rechnung hat keine Positionen, es "

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "gkv/uebermittlung.h"
 #include "models/kassenanbindung.h"
 
 // What the office staff are told about the channels.
@@ -21,7 +22,12 @@ base::Result<Uebersicht> uebersicht();
 // The state that follows from a channel's steps, and the steps, numbered.
 base::Result<std::string> historie(std::int64_t kanal_id);
 
+// What to ask about: a line for each channel that an invoice has, and for each through which a channel's invoice went
+// out already, be it the channel itself. Empty where there is none.
+base::Result<std::string> kanaele_der_rechnung(std::int64_t rechnung_id);
+base::Result<std::string> schon_uebermittelt(std::int64_t kanal_id);
+
 // Takes the channel through the chain into the usual drop folder. The error says what may help.
-base::Result<std::string> uebermitteln(std::int64_t kanal_id);
+base::Result<std::string> uebermitteln(std::int64_t kanal_id, uebermittlung::Zweitversand zweitversand);
 
 }  // namespace gkv::berichte

@@ -226,6 +226,12 @@ void platz_pruefen(const path& ablage, const Uebermittlungspaket& paket) {
                   base::text::valid(wartend.string())));
 }
 
+void kein_zweiter_weg(const KassenanbindungDb& kanaele, const Rechnungskanal& kanal) {
+  for (const Versand& versand : datenbank(kanaele.kanale_der_rechnung(kanal.rechnung_id)))
+    if (versand.kanal_id != kanal.id && versand.zuletzt_am)
+      throw base::Failure({"Die Rechnung wurde schon übermittelt. " + beschreibung(versand)});
+}
+
 // The archive keeps the copy that has the name already, and the later channel gets a folder of its own.
 path archivordner(const KassenanbindungDb& kanaele, std::int64_t kanal_id, const path& archiv,
                   const std::string& name) {
@@ -248,6 +254,11 @@ Result<std::vector<UebermitteltePosition>> rechnungspositionen(const Kassenanbin
   });
 }
 
+std::string beschreibung(const Versand& versand) {
+  return fmt::format("Kanal #{} an {}: {}", versand.kanal_id, versand.annahmestelle,
+                     versand.zuletzt_am ? base::dates::shown(*versand.zuletzt_am) : "noch nicht übermittelt");
+}
+
 tl::expected<Uebermittler, Startfehler> Uebermittler::open(const path& file) {
   using Stufe = Startfehler::Stufe;
   const auto an = [](Stufe stufe, const base::Error& error) { return tl::unexpected(Startfehler{stufe, error.text}); };
@@ -263,10 +274,11 @@ tl::expected<Uebermittler, Startfehler> Uebermittler::open(const path& file) {
 }
 
 Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage, std::int64_t kanal_id) {
-  return db::restore_lock::keep_restores_out().and_then([&](const auto&) { return packen(ablage, kanal_id); });
+  return db::restore_lock::keep_restores_out().and_then(
+      [&](const auto&) { return packen(ablage, kanal_id, Zweitversand::verweigert); });
 }
 
-Result<Uebermittlungspaket> Uebermittler::packen(const path& ablage, std::int64_t kanal_id) {
+Result<Uebermittlungspaket> Uebermittler::packen(const path& ablage, std::int64_t kanal_id, Zweitversand zweitversand) {
   return db::attempt([&] {
     const auto aufzeichnen = [&](Aktion aktion, Ergebnis ergebnis, const std::string& detail) {
       datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, ergebnis, detail));
@@ -274,6 +286,7 @@ Result<Uebermittlungspaket> Uebermittler::packen(const path& ablage, std::int64_
     const Sendung sendung = sendung_fuer(kanaele_, schluessel_, kanal_id);
     // It may have been cancelled or paid since the channel was made.
     rechnung(kanaele_.rechnung_pruefen(sendung.kanal.rechnung_id));
+    if (zweitversand == Zweitversand::verweigert) kein_zweiter_weg(kanaele_, sendung.kanal);
     const auto positionen = take(rechnungspositionen(kanaele_, sendung.kanal.rechnung_id));
     if (positionen.empty()) {
       aufzeichnen(Aktion::validiert, Ergebnis::fehl_geschlagen, "die Rechnung enthält keine abrechenbaren Positionen");
@@ -306,13 +319,14 @@ Result<Uebermittlungspaket> Uebermittler::packen(const path& ablage, std::int64_
   });
 }
 
-Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::int64_t kanal_id) {
+Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::int64_t kanal_id,
+                                                      Zweitversand zweitversand) {
   return db::attempt([&] {
     const auto gehalten = take(db::restore_lock::keep_restores_out());
     const auto gelungen = [&](Aktion aktion, const std::string& detail) {
       datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, Ergebnis::erfolgreich, detail));
     };
-    const Uebermittlungspaket paket = take(packen(ablage, kanal_id));
+    const Uebermittlungspaket paket = take(packen(ablage, kanal_id, zweitversand));
 
     const bool schon_gesendet = std::ranges::any_of(datenbank(kanaele_.historie_lesen(kanal_id)), [](auto eintrag) {
       return eintrag.aktion == Aktion::gesendet || eintrag.aktion == Aktion::erneut_gesendet;

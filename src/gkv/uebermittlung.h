@@ -48,6 +48,13 @@ struct Kettenbericht {
   models::rueckmelde::Kanalzustand endzustand{};
 };
 
+// "Kanal #7 an Nord: 31.01.2026 08:05"
+std::string beschreibung(const models::kassenanbindung::Versand& versand);
+
+// Every envelope claims the whole invoice. Where another channel has taken it already, only a person who knows of that
+// may send it once more.
+enum class Zweitversand { verweigert, bestaetigt };
+
 // What kept a sender from starting. The page, the command line and the approval queue each say it in their own words.
 struct Startfehler {
   enum class Stufe { kanaele, schluessel, einstellungen, absenderprofil };
@@ -68,14 +75,16 @@ class Uebermittler {
 
   // The same, and then all that follows. The folder stands in for the office, so handing over, acceptance and receipt
   // are recorded at once; a copy of the envelope goes into "archiv" below it.
-  Result<Kettenbericht> kette_durchlaufen(const std::filesystem::path& ablage, std::int64_t kanal_id);
+  Result<Kettenbericht> kette_durchlaufen(const std::filesystem::path& ablage, std::int64_t kanal_id,
+                                          Zweitversand zweitversand = Zweitversand::verweigert);
 
  private:
   Uebermittler(db::billing_channel_db::KassenanbindungDb kanaele, db::dta_keys_db::DTAKeysDb schluessel,
                gkv::absender::Absender profil)
       : kanaele_(std::move(kanaele)), schluessel_(std::move(schluessel)), absender_(std::move(profil)) {}
 
-  Result<Uebermittlungspaket> packen(const std::filesystem::path& ablage, std::int64_t kanal_id);
+  Result<Uebermittlungspaket> packen(const std::filesystem::path& ablage, std::int64_t kanal_id,
+                                     Zweitversand zweitversand);
 
   db::billing_channel_db::KassenanbindungDb kanaele_;
   db::dta_keys_db::DTAKeysDb schluessel_;

@@ -112,6 +112,22 @@ struct Invoice {
   }
 };
 
+// By what people know an invoice.
+struct InvoiceName {
+  std::int64_t id = 0;
+  std::string invoice_number;
+  std::string patient_name;
+  std::string patient_insurance;
+
+  static constexpr const char* record_name = "InvoiceName";
+  static constexpr auto fields() {
+    using base::field;
+    return std::tuple{field("id", &InvoiceName::id), field("invoice_number", &InvoiceName::invoice_number),
+                      field("patient_name", &InvoiceName::patient_name),
+                      field("patient_insurance", &InvoiceName::patient_insurance)};
+  }
+};
+
 // What a list shows of an invoice.
 struct InvoiceSummary {
   std::int64_t id = 0;

@@ -220,6 +220,19 @@ struct Kanalzeile {
   }
 };
 
+// One of an invoice's channels, and when its files were last made ready or sent.
+struct Versand {
+  std::int64_t kanal_id = 0;
+  std::string annahmestelle;  // its name
+  std::optional<base::dates::DateTime> zuletzt_am;
+
+  static constexpr auto fields() {
+    using base::field;
+    return std::tuple{field("kanal_id", &Versand::kanal_id), field("annahmestelle", &Versand::annahmestelle),
+                      field("zuletzt_am", &Versand::zuletzt_am)};
+  }
+};
+
 // A line of an invoice, with what the insurer must know of the invoice and its patient.
 struct Rechnungszeile {
   std::string invoice_number;

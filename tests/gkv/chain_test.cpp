@@ -221,7 +221,8 @@ TEST_F(GkvChain, ArchivesBesideAnotherChannelOfTheSameNumberAndOverItself) {
   const Kettenbericht first = run().value();
   EXPECT_EQ(first.archiv_pfad, "a/b/archiv/EPFL0007.dta");
   take(store.kanal_anlegen(1, 1, "smtp", "007"));
-  const Kettenbericht second = Uebermittler::open().value().kette_durchlaufen("a/b", 2).value();
+  const Kettenbericht second =
+      Uebermittler::open().value().kette_durchlaufen("a/b", 2, Zweitversand::bestaetigt).value();
   EXPECT_EQ(base::files::read(first.archiv_pfad).value(), first.paket.umschlag.daten);
   EXPECT_EQ(base::files::read("a/b/archiv/kanal-2/EPFL0007.dta").value(), second.paket.umschlag.daten);
 }
@@ -233,7 +234,9 @@ TEST_F(GkvChain, LeavesWhatWaitsForAnotherInvoiceOrOffice) {
   take(store.annahmestelle_einfuegen({.betriebsnummer = "12345678", .name = "Süd", .dta_key_id = 1}));
   take(store.kanal_anlegen(2, 1, "smtp", "7"));
   take(store.kanal_anlegen(1, 2, "smtp", "7"));
-  const auto sent = [](std::int64_t channel) { return Uebermittler::open()->kette_durchlaufen("a/b", channel); };
+  const auto sent = [](std::int64_t channel) {
+    return Uebermittler::open()->kette_durchlaufen("a/b", channel, Zweitversand::bestaetigt);
+  };
   const std::string said = "Die Datei konnte nicht geschrieben werden: a/b/EPFL0007.";
   for (const std::int64_t other : {2, 3}) {
     EXPECT_TRUE(refusal(sent(other)).starts_with(said + "AUF wartet noch")) << refusal(sent(other));
@@ -264,6 +267,25 @@ TEST_F(GkvChain, WaitsForARestore) {
   const auto restoring = take(db::restore_lock::keep_others_out());
   EXPECT_EQ(refusal(run()), refusal(db::restore_lock::keep_restores_out()));
   EXPECT_EQ(refusal(Uebermittler::open()->bauen_und_verpacken("a/b", 1)), refusal(run()));
+}
+
+TEST_F(GkvChain, SendsAnInvoiceThroughOneChannelOnlyUnlessSomebodyConfirmsIt) {
+  take(store.annahmestelle_einfuegen({.betriebsnummer = "12345678", .name = "Süd", .dta_key_id = 1}));
+  take(store.kanal_anlegen(1, 2, "smtp", "8"));
+  EXPECT_EQ(gkv::berichte::schon_uebermittelt(2).value(), "");
+  take(run());
+  take(run());  // the same one again, which replaces its own files
+  practice.run("UPDATE tbl_invoice_action SET zeitpunkt = '2026-01-31T08:05:09.123'");
+  const std::string first = "Kanal #1 an Nord: 31.01.2026 08:05";
+  EXPECT_EQ(gkv::berichte::schon_uebermittelt(2).value(), first);
+  EXPECT_EQ(gkv::berichte::kanaele_der_rechnung(1).value(), first + "\nKanal #2 an Süd: noch nicht übermittelt");
+  const std::string said = "Die Rechnung wurde schon übermittelt. " + first;
+  EXPECT_EQ(refusal(Uebermittler::open()->bauen_und_verpacken("a/b", 2)), said);
+  const auto sent = tp5("uebermitteln kestrowandelin.db 2 a/b");
+  EXPECT_EQ(sent.code, 1);
+  EXPECT_NE(sent.output.find(said), sent.output.npos) << sent.output;
+  EXPECT_FALSE(std::filesystem::exists("a/b/EPFL0008.dta"));
+  take(Uebermittler::open()->kette_durchlaufen("a/b", 2, Zweitversand::bestaetigt));
 }
 
 TEST_F(GkvChain, NeverTakesWhatNoStatutoryInsurerPays) {

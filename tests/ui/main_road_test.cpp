@@ -149,7 +149,7 @@ struct MainRoad : testing::Test {
   void transmit() {
     screen.click("Kanal anlegen");
     screen.finish_work();
-    screen.choose("Rechnung", "#1 · " + invoice);
+    screen.choose("Rechnung", "#1 · " + invoice + " · Änne Adam · Pflegekasse Nord");
     screen.click("Kanal anlegen", 2);  // the first is the tab
     screen.click("Übersicht");
     screen.finish_work();

@@ -84,15 +84,26 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
   screen.open("kassenanbindung");
   screen.finish_work();
   screen.type("Dateifolgenummer", "001");  // only for the first of them
-  for (const char* invoice : {"#1 · INV-2025-03-0001", "#2 · INV-2025-03-0002"}) {
+  const std::string first_invoice = "#1 · INV-2025-03-0001 · Änne Adam · Kasse <Nord>";
+  for (const std::string& invoice : {first_invoice, std::string("#2 · INV-2025-03-0002 · Jörg Groß · Kasse <Nord>")}) {
     screen.choose("Rechnung", invoice);
     screen.click("Kanal anlegen", 2);
   }
+  screen.click("Kanal anlegen", 2);
+  EXPECT_TRUE(screen.shows("Bitte eine Rechnung wählen."));
+  screen.choose("Rechnung", first_invoice);
+  screen.click("Kanal anlegen", 2);
+  EXPECT_TRUE(screen.shows("Kanal #1 an Nord & Ost: noch nicht übermittelt"));
+  screen.click("Abbrechen");
   screen.click("Übersicht");
   screen.finish_work();
   for (const int nth : {1, 2}) expect_message("Übermitteln", "Endzustand: Abgeschlossen", "Close", nth);
   EXPECT_TRUE(screen.shows("Abgeschlossen"));
   EXPECT_FALSE(screen.shows("Angelegt"));
+  screen.click("Übermitteln");
+  screen.finish_work();
+  EXPECT_TRUE(screen.shows("Kanal #1 an Nord & Ost: "));
+  screen.click("Abbrechen");
   expect_message("Historie", "7. Im Archiv abgelegt — erfolgreich", "Close");
 
   EXPECT_EQ(support::shell("ls uebermittlung | grep -v archiv | LC_ALL=C sort").output,

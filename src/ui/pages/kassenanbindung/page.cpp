@@ -7,6 +7,7 @@
 #include "ui/pages/kassenanbindung/tabs.h"
 
 using namespace ui::kit;
+using gkv::uebermittlung::Zweitversand;
 using models::kassenanbindung::Kanalzeile;
 using models::rueckmelde::Kanalzustand;
 
@@ -68,7 +69,23 @@ class Uebersicht : public View {
 
   void uebermitteln(std::int64_t id) {
     background::run(
-        *this, {{kanaele_}}, [id] { return gkv::berichte::uebermitteln(id); }, on(&Uebersicht::berichten));
+        *this, {{kanaele_}}, [id] { return gkv::berichte::schon_uebermittelt(id); },
+        on(&Uebersicht::fragen_und_senden, id));
+  }
+
+  void fragen_und_senden(std::int64_t id, const Result<std::string>& schon_uebermittelt) {
+    if (!schon_uebermittelt) return berichten(schon_uebermittelt);
+    if (schon_uebermittelt->empty()) return senden(id, Zweitversand::verweigert);
+    ask(this,
+        {"Die Rechnung noch einmal übermitteln?",
+         "Sie wurde schon übermittelt, und jeder Umschlag fordert den ganzen Betrag:\n" + *schon_uebermittelt,
+         "Noch einmal übermitteln", "Abbrechen"},
+        on(&Uebersicht::senden, id, Zweitversand::bestaetigt));
+  }
+
+  void senden(std::int64_t id, Zweitversand zweitversand) {
+    background::run(
+        *this, {{kanaele_}}, [=] { return gkv::berichte::uebermitteln(id, zweitversand); }, on(&Uebersicht::berichten));
   }
 
   void berichten(const Result<std::string>& bericht) {

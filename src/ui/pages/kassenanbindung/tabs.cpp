@@ -4,6 +4,7 @@
 #include "db/billing_channel_db.h"
 #include "db/dta_keys_db.h"
 #include "db/invoice_db.h"
+#include "gkv/berichte.h"
 #include "models/stammdaten.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
@@ -74,8 +75,10 @@ class KanalTab : public FormTab {
   static Result<Choices<Id>> rechnungen() {
     return attempt([] {
       Choices<Id> choices;
-      for (const auto& [id, number] : take(with_store(&db::invoice_db::InvoiceDb::get_numbers)))
-        choices.emplace_back(id, fmt::format("#{} · {}", id, number));
+      for (const auto& invoice : take(with_store(&db::invoice_db::InvoiceDb::get_names)))
+        choices.emplace_back(invoice.id, fmt::format("#{} · {} · {} · {}", invoice.id, invoice.invoice_number,
+                                                     invoice.patient_name, invoice.patient_insurance));
+      if (!choices.empty()) choices.emplace(choices.begin(), Id(), "(bitte wählen)");
       return choices;
     });
   }
@@ -103,12 +106,24 @@ class KanalTab : public FormTab {
     const Id rechnung = rechnung_.chosen().value_or(Id()), stelle = stelle_.chosen().value_or(Id());
     if (!rechnung) return status_.failed("Bitte eine Rechnung wählen.");
     if (!stelle) return status_.failed("Bitte eine Annahmestelle wählen.");
+    const auto vorhanden = gkv::berichte::kanaele_der_rechnung(*rechnung);
+    if (!vorhanden) return status_.failed(nicht_lesbar + vorhanden.error().text);
+    if (vorhanden->empty()) return eintragen(*rechnung, *stelle);
+    ask(this,
+        {"Noch einen Kanal für diese Rechnung anlegen?",
+         "Sie hat schon einen, und jeder Umschlag fordert den ganzen Betrag:\n" + *vorhanden,
+         "Noch einen Kanal anlegen", "Abbrechen"},
+        on(&KanalTab::eintragen, *rechnung, *stelle));
+  }
+
+  void eintragen(std::int64_t rechnung, std::int64_t stelle) {
     enter("Anlegen fehlgeschlagen: ", [&](KassenanbindungDb& store) {
       const std::string nummer = folgenummer_.if_filled() ? folgenummer_.trimmed() : take(store.naechste_folgenummer());
-      const std::int64_t kanal = take(store.kanal_anlegen(*rechnung, *stelle, "smtp", nummer, dateiname_.if_filled()));
+      const std::int64_t kanal = take(store.kanal_anlegen(rechnung, stelle, "smtp", nummer, dateiname_.if_filled()));
       folgenummer_.set("");  // or the next channel would take the same name
-      return fmt::format("Kanal #{} angelegt (Rechnung #{}, Annahmestelle #{}). Zustand: angelegt.", kanal, *rechnung,
-                         *stelle);
+      rechnung_.select(Id());
+      return fmt::format("Kanal #{} angelegt (Rechnung #{}, Annahmestelle #{}). Zustand: angelegt.", kanal, rechnung,
+                         stelle);
     });
   }
 
