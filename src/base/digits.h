@@ -16,4 +16,7 @@ inline std::string of(std::string_view text) {
   return found;
 }
 
+// People write such numbers in groups: "109 519 005" is "109519005".
+std::string without_blanks(std::string_view text);
+
 }  // namespace base::digits

@@ -1,5 +1,7 @@
 #include "db/kim_registry.h"
 
+#include "base/digits.h"
+
 namespace db::kim_registry {
 
 Result<KimRegistry> KimRegistry::open(const std::filesystem::path& file) {
@@ -24,7 +26,7 @@ Result<std::vector<KimContact>> KimRegistry::find(const std::string& text) const
     return read_all<KimContact>(
         query(*connection_,
               "SELECT * FROM kim_addresses WHERE ik_number=?1 OR name LIKE ?2 OR organization LIKE ?2 ORDER BY name",
-              text, "%" + text + "%"));
+              base::digits::without_blanks(text), "%" + text + "%"));
   });
 }
 

@@ -2,10 +2,12 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/billed.h"
 #include "db/name_search.h"
+#include "db/number_columns.h"
 #include "db/rows.h"
 #include "db/with_store.h"
 #include "models/sync_token.h"
@@ -90,14 +92,15 @@ const std::string& select_patients() {
       // Older tables hold NULL in texts that are never absent. Only a patient without a name is no patient.
       const bool text = std::is_same_v<decltype(field.member), std::string Record::*>;
       const bool required = name == "first_name" || name == "last_name";
-      const bool compared = name == "insurance_name" || name == "insurance_company_id" || name == "care_level";
+      const std::string compared = name == "insurance_name" || name == "care_level"           ? trimmed(name)
+                                   : name == "insurance_id" || name == "insurance_company_id" ? without_blanks(name)
+                                                                                              : name;
       // A missing date becomes one that is visibly wrong, and in reach of the form that mends it.
       const char* const if_missing = name == "birth_date"                           ? "'0001-01-01'"
                                      : name == "created_at" || name == "updated_at" ? "'0001-01-01 00:00:00'"
                                      : text && !required                            ? "''"
                                                                                     : nullptr;
-      columns.push_back(if_missing ? fmt::format("ifnull(nullif({}, ''), {}) AS {}", compared ? trimmed(name) : name,
-                                                 if_missing, name)
+      columns.push_back(if_missing ? fmt::format("ifnull(nullif({}, ''), {}) AS {}", compared, if_missing, name)
                                    : name);
     });
     return "SELECT " + base::text::join(columns, ", ") + " FROM patients ";
@@ -244,8 +247,8 @@ Result<std::optional<PatientName>> PatientDb::by_number(const std::string& numbe
   return attempt([&] {
     return read_row(query(*connection_,
                           "SELECT id, first_name, last_name FROM patients WHERE id = ?1 OR ?2 <> '' AND upper(" +
-                              trimmed("insurance_id") + ") = upper(?2) ORDER BY id IS NOT ?1 LIMIT 1",
-                          base::numbers::parse<std::int64_t>(number), std::string(base::text::trim(number))),
+                              without_blanks("insurance_id") + ") = upper(?2) ORDER BY id IS NOT ?1 LIMIT 1",
+                          base::numbers::parse<std::int64_t>(number), base::digits::without_blanks(number)),
                     read_name);
   });
 }

@@ -1,6 +1,7 @@
 #include "db/payer_db.h"
 
 #include "db/audit_db.h"
+#include "db/number_columns.h"
 
 namespace db::payer_db {
 namespace {
@@ -37,7 +38,7 @@ constexpr const char* newer_columns[] = {"art TEXT NOT NULL DEFAULT 'gesetzlich'
 
 // A kind or a switch that cannot be read has its default.
 const std::string select_payers =
-    "SELECT id, " + trimmed("name") + " AS name, " + trimmed("ik_number") + R"( AS ik_number,
+    "SELECT id, " + trimmed("name") + " AS name, " + without_blanks("ik_number") + R"( AS ik_number,
     CASE typeof(art) WHEN 'text' THEN art ELSE 'gesetzlich' END AS art, address, postal_code, city, contact_person,
     contact_email, contact_phone, contract_number, notes, billing_address, billing_postal_code, billing_city,
     agreement_terms, typeof(active) <> 'integer' OR active = 1 AS active, created_at, updated_at

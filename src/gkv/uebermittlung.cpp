@@ -71,12 +71,12 @@ std::string rechnungsnummer(const std::string& nummer) {
 
 // An invoice notes the insurer's name; only where that has the form of an insured person's number is it taken for one.
 std::string versichertennummer(const Rechnungszeile& zeile) {
-  if (const auto eigene = base::text::trim(zeile.insurance_id); !eigene.empty()) return std::string(eigene);
-  const std::string_view notiert = base::text::trim(zeile.patient_insurance);
+  if (auto eigene = base::digits::without_blanks(zeile.insurance_id); !eigene.empty()) return eigene;
+  const std::string notiert = base::digits::without_blanks(zeile.patient_insurance);
   const auto buchstabe = [](char z) { return (z >= 'A' && z <= 'Z') || (z >= 'a' && z <= 'z'); };
   const bool passt = notiert.size() == 10 && buchstabe(notiert.front()) && base::digits::only(notiert.substr(1));
   if (!passt) rechnung.werfen(fmt::format("für {} ist keine Versichertennummer eingetragen", zeile.patient_name));
-  return std::string(notiert);
+  return notiert;
 }
 
 std::string leistungstext(const Rechnungszeile& zeile) {

@@ -3,7 +3,9 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <tuple>
+#include <vector>
 
 #include "base/dates.h"
 #include "base/record.h"
@@ -14,7 +16,7 @@ namespace models::payer {
 struct Payer {
   std::int64_t id = 0;
   std::string name;
-  std::string ik_number;           // as entered; two payers may share one
+  std::string ik_number;           // without blanks; two payers may share one
   std::string art = "gesetzlich";  // or "privat", "beihilfe"
   std::optional<std::string> address;
   std::optional<std::string> postal_code;
@@ -58,5 +60,24 @@ struct Payer {
                       field("updated_at", &Payer::updated_at)};
   }
 };
+
+// How payers are recognised: an IK by its digits however they are grouped, a name whatever the case of its letters.
+bool has_ik(const Payer& payer, std::string_view ik);
+bool has_name(const Payer& payer, std::string_view name);
+
+// Who pays for somebody whose record has that IK and that insurer's name. One with an IK goes before one without, then
+// an active one before an inactive one, and then the IK before the name; of equals it is the first.
+const Payer* payer_of(const std::vector<Payer>& payers, std::string_view ik, std::string_view name);
+
+// Whose the IK is and whose the name, where those are payers but no payer has both.
+struct Contradiction {
+  const Payer* by_ik;
+  const Payer* by_name;
+};
+std::optional<Contradiction> contradiction(const std::vector<Payer>& payers, std::string_view ik,
+                                           std::string_view name);
+
+// Whether the payer pays the patient back, who gets the invoices.
+bool pays_the_patient(const Payer& payer);
 
 }  // namespace models::payer

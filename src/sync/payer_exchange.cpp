@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/text.h"
 #include "db/payer_db.h"
 #include "db/restore_lock.h"
@@ -60,6 +61,7 @@ Payer received_payer(const PayerData& received) {
     else if constexpr (std::is_same_v<decltype(value), std::optional<std::string>&>)
       if (value) disarm(*value);
   });
+  payer.ik_number = base::digits::without_blanks(payer.ik_number);
   payer.created_at = payer.updated_at = base::dates::now();
   return payer;
 }
@@ -90,7 +92,7 @@ Result<std::string> import_global_payers(const base::Progress& progress) {
     for (const PayerData& received : fetched.payers) {
       if (progress.stopped()) throw base::Failure({"Abgebrochen"});
       const Payer payer = received_payer(received);
-      if (!known.emplace(base::text::trim(payer.ik_number)).second) continue;
+      if (!known.insert(payer.ik_number).second) continue;
       take(store.insert(payer));
       ++imported;
     }

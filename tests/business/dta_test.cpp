@@ -93,7 +93,8 @@ TEST_F(Dta, ChecksTheMonthFromItsFirstDayToItsLast) {
   practice.add_service(99, "2025-12-31", "Bad", 5, "");
   EXPECT_EQ(dta_export::check(december),
             "Prüfung für 12.2025 ...\n"
-            "✗ Patient 'Eva Müller' gehört zu keinem Kostenträger mit IK und fehlt im Export.\n"
+            "✗ Patient 'Eva Müller' (Krankenkasse: keine eingetragen) gehört zu keinem Kostenträger mit IK und fehlt "
+            "im Export.\n"
             "✗ Patient 'Eva Müller' hat keine Versicherten-ID (KVNR).\n"
             "! Patient 'Eva Müller' hat keine Abrechnungsinformationen.\n"
             "✗ Leistung #4 verweist auf nicht existierenden Patienten #99.\n"
@@ -152,7 +153,7 @@ TEST_F(Dta, BillsEachPatientToOnePayerAndNamesWhoIsLeftOutOrInDoubt) {
   payer_keys::generate(1);
   payer_keys::generate(3);
   const std::string findings =
-      "✗ Patient 'Eva Fehlt' gehört zu keinem Kostenträger mit IK und fehlt im Export.\n"
+      "✗ Patient 'Eva Fehlt' (Krankenkasse: Ohne) gehört zu keinem Kostenträger mit IK und fehlt im Export.\n"
       "! Patient 'Eva Uneins': IK und Krankenkasse gehören zu verschiedenen Kostenträgern. Abgerechnet wird mit A / B "
       "(IK: 1).\n";
   EXPECT_TRUE(holds(dta_export::check(december), findings)) << dta_export::check(december);
@@ -171,6 +172,30 @@ TEST_F(Dta, BillsEachPatientToOnePayerAndNamesWhoIsLeftOutOrInDoubt) {
                                today));
 }
 
+TEST_F(Dta, GoesToTheActivePayerHoweverNamesAndNumbersAreWritten) {
+  for (const auto& [name, ik] : {std::pair{"AOK NordWest", "1"}, {"AOK NordWest", " 109 519\u00A0005"}, {"Alt", "7"}})
+    add_payer(name, ik);
+  practice.run("UPDATE payers SET active = 0 WHERE id <> 2");
+  practice.add_service(add_patient("1", "aok nordwest"), "2025-12-31", "Bad", 10, "SGB XI");
+  const std::int64_t moved = add_patient("109519 005");
+  practice.add_service(moved, "2025-12-31", "Bad", 10, "SGB XI");
+  practice.run("UPDATE patients SET insurance_id = 'A123 456 780'");
+  practice.add_service(add_patient("", "ALT"), "2025-12-31", "Bad", 10, "SGB XI");
+  payer_keys::generate(2);
+  const std::string log = dta_export::export_month(december, "109 519 005").log;
+  EXPECT_TRUE(holds(log,
+                    "! Patient 'Eva Müller': Es gibt nur einen inaktiven Kostenträger, Alt (IK: 7). Abgerechnet "
+                    "wird mit ihm.\n1 DTA-Dokument(e) erstellt.\n"))
+      << log;
+  EXPECT_TRUE(holds(log, "Exportiert: DTA_109519005_AOK NordWest_")) << log;
+
+  const auto batch = dta::generate_batch(take(db::with_store(&db::patient_db::PatientDb::get_all<dta::Patient>)),
+                                         {{.patient_id = moved, .billing_category = "SGB XI"}},
+                                         take(db::with_store(&db::payer_db::PayerDb::get_all)), december / 31);
+  ASSERT_EQ(batch.size(), 1u);
+  EXPECT_EQ(batch[0].records[0].substr(0, 16), "DB02  A123456780");
+}
+
 TEST_F(Dta, LeavesTheInvoicesOfPrivatelyInsuredPatientsToThem) {
   for (const auto& [name, ik, art] : {std::tuple{"Gesetzlich", "1", "gesetzlich"},
                                       {"Privat", "2", "privat"},
@@ -180,9 +205,11 @@ TEST_F(Dta, LeavesTheInvoicesOfPrivatelyInsuredPatientsToThem) {
   for (const auto& [ik, insurer] : {std::pair{"2", "Gesetzlich"}, {"", "Ohne IK"}, {"3", ""}})
     practice.add_service(add_patient(ik, insurer), "2025-12-31", "Bad", 10, "SGB XI");
   practice.add_service(add_patient("1"), "2025-12-31", "Begleitung", 10, "Privat");
-  const std::string left_out =
-      "! Patient 'Eva Müller' ist privat versichert, bekommt die Rechnung selbst und fehlt im Export.\n";
-  const std::string findings = left_out + left_out + left_out;
+  std::string findings;
+  for (const char* insurer : {"Privat", "Ohne IK", "Amt"})
+    findings += fmt::format(
+        "! Patient 'Eva Müller' ist privat versichert ({}), bekommt die Rechnung selbst und fehlt im Export.\n",
+        insurer);
   EXPECT_EQ(dta_export::check(december),
             "Prüfung für 12.2025 ...\n" + findings + "4 Leistungen im Zeitraum gefunden.\n");
   EXPECT_TRUE(

@@ -24,6 +24,8 @@ inline models::patient::Patient full_patient(const std::string& last_name) {
     if constexpr (std::is_assignable_v<decltype(value), std::string>) value = std::string(field.name) + " 'ä'";
   });
   full.last_name = last_name;
+  full.insurance_id = "A123456789";
+  full.insurance_company_id = "109519005";
   full.relief_budget = 125.5;
   full.preferred_time_start = base::dates::parse_time("08:30");
   full.preferred_time_end = base::dates::parse_time("09:45");

@@ -8,6 +8,7 @@
 #include <fmt/format.h>
 #include <glib.h>
 
+#include "base/digits.h"
 #include "base/files.h"
 #include "base/json.h"
 #include "base/text.h"
@@ -81,8 +82,8 @@ Identity identity_of(const StaffMember& member) {
           member.first_name + "\n" + member.last_name};
 }
 Identity identity_of(const Payer& payer) {
-  const auto trimmed = [](const std::string& text) { return std::string(base::text::trim(text)); };
-  return {"Kostenträger " + payer.name, trimmed(payer.ik_number), trimmed(payer.name)};
+  return {"Kostenträger " + payer.name, base::digits::without_blanks(payer.ik_number),
+          base::text::lower(base::text::trim(payer.name))};
 }
 
 template <class Record>

@@ -1,6 +1,7 @@
 #include "business/billing/dta.h"
 
 #include <algorithm>
+#include <map>
 #include <unordered_map>
 
 #include <fmt/format.h>
@@ -14,6 +15,7 @@
 namespace business::dta {
 namespace {
 
+using namespace models::payer;
 using base::fail;
 using base::Result;
 using namespace base::crypto;
@@ -53,32 +55,35 @@ std::string service_line(const Patient& patient, const CareService& service) {
          left(fmt::format("{:04}", service.duration_minutes), 8);
 }
 
-bool has_ik_of(const Payer& payer, const Patient& patient) {
-  return !payer.ik_number.empty() && payer.ik_number == patient.insurance_company_id;
-}
+// Finds each patient's payer. Few insurers have many patients, and each of their services asks again.
+class Payers {
+ public:
+  explicit Payers(const std::vector<Payer>& payers) : payers_(payers) {}
 
-bool has_name_of(const Payer& payer, const Patient& patient) {
-  return !payer.name.empty() && payer.name == patient.insurance_name;
-}
-
-const Payer* payer_of(const Patient& patient, const std::vector<Payer>& payers) {
-  const Payer* named = nullptr;
-  for (const Payer& payer : payers) {
-    if (has_ik_of(payer, patient)) return &payer;
-    if (!named && !payer.ik_number.empty() && has_name_of(payer, patient)) named = &payer;
+  const Payer* of(const Patient& patient) { return insurer_of(patient).payer; }
+  bool contradict_each_other(const Patient& patient) { return insurer_of(patient).contradicted; }
+  // Such a payer may have no IK.
+  bool pay_back(const Patient& patient) {
+    const Payer* payer = of(patient);
+    return payer && pays_the_patient(*payer);
   }
-  return named;
-}
 
-// Whether an insurer pays the patient back, who gets the invoices. Such a payer may have no IK.
-bool is_privately_insured(const Patient& patient, const std::vector<Payer>& payers) {
-  const auto first = [&](auto fits) {
-    return std::ranges::find_if(payers, [&](const Payer& payer) { return fits(payer, patient); });
+ private:
+  struct Insurer {
+    const Payer* payer = nullptr;
+    bool contradicted = false;
   };
-  auto payer = first(has_ik_of);
-  if (payer == payers.end()) payer = first(has_name_of);
-  return payer != payers.end() && (payer->art == "privat" || payer->art == "beihilfe");
-}
+
+  const Insurer& insurer_of(const Patient& patient) {
+    const auto& [ik, name] = std::tie(patient.insurance_company_id, patient.insurance_name);
+    const auto [known, is_new] = known_.try_emplace({ik, name});
+    if (is_new) known->second = {payer_of(payers_, ik, name), contradiction(payers_, ik, name).has_value()};
+    return known->second;
+  }
+
+  const std::vector<Payer>& payers_;
+  std::map<std::pair<std::string, std::string>, Insurer> known_;
+};
 
 // Private services never go to an insurer, nor do those without a category.
 bool is_private(const CareService& service) { return from_str(service.billing_category) == BillingCategory::Privat; }
@@ -98,29 +103,33 @@ std::vector<DTAValidationError> validate_payers(const std::vector<Patient>& pati
                                                 const std::vector<CareService>& services,
                                                 const std::vector<Payer>& payers) {
   const ByPatient billable = by_patient(services);
+  Payers found(payers);
   std::vector<DTAValidationError> findings;
+  const auto error = [&](std::string message) { findings.push_back({std::move(message), true}); };
+  const auto warning = [&](std::string message) { findings.push_back({std::move(message), false}); };
   for (const Patient& patient : patients) {
     if (!billable.contains(patient.id)) continue;
     const std::string name = models::person::full_name(patient);
-    if (is_privately_insured(patient, payers)) {
-      findings.push_back(
-          {fmt::format("Patient '{}' ist privat versichert, bekommt die Rechnung selbst und fehlt im Export.", name),
-           false});
-      continue;
+    const Payer* payer = found.of(patient);
+    if (payer && pays_the_patient(*payer)) {
+      warning(fmt::format("Patient '{}' ist privat versichert ({}), bekommt die Rechnung selbst und fehlt im Export.",
+                          name, payer->name));
+    } else if (!payer || payer->ik_number.empty()) {
+      const std::string& insurer = patient.insurance_name;
+      error(fmt::format("Patient '{}' (Krankenkasse: {}) gehört zu keinem Kostenträger mit IK und fehlt im Export.",
+                        name, insurer.empty() ? "keine eingetragen" : insurer));
+    } else {
+      if (found.contradict_each_other(patient))
+        warning(
+            fmt::format("Patient '{}': IK und Krankenkasse gehören zu verschiedenen Kostenträgern. "
+                        "Abgerechnet wird mit {} (IK: {}).",
+                        name, payer->name, payer->ik_number));
+      if (!payer->active)
+        warning(
+            fmt::format("Patient '{}': Es gibt nur einen inaktiven Kostenträger, {} (IK: {}). Abgerechnet wird "
+                        "mit ihm.",
+                        name, payer->name, payer->ik_number));
     }
-    const Payer* payer = payer_of(patient, payers);
-    if (!payer) {
-      findings.push_back({fmt::format("Patient '{}' gehört zu keinem Kostenträger mit IK und fehlt im Export.", name)});
-      continue;
-    }
-    const auto fits = [&](auto... rules) {
-      return std::ranges::any_of(payers, [&](const Payer& other) { return (rules(other, patient) && ...); });
-    };
-    if (fits(has_ik_of) && fits(has_name_of) && !fits(has_ik_of, has_name_of))
-      findings.push_back({fmt::format("Patient '{}': IK und Krankenkasse gehören zu verschiedenen Kostenträgern. "
-                                      "Abgerechnet wird mit {} (IK: {}).",
-                                      name, payer->name, payer->ik_number),
-                          false});
   }
   return findings;
 }
@@ -129,6 +138,7 @@ std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& 
                                                     const std::vector<CareService>& services,
                                                     const std::vector<Payer>& payers) {
   if (services.empty()) return {{"Keine Leistungen im ausgewählten Zeitraum gefunden."}};
+  Payers found(payers);
   std::unordered_map<std::int64_t, const Patient*> by_id;
   for (const Patient& patient : patients) by_id.emplace(patient.id, &patient);
 
@@ -139,7 +149,7 @@ std::vector<DTAValidationError> validate_for_export(const std::vector<Patient>& 
     if (const Patient* patient = by_id[service.patient_id]; !patient) {
       error(
           fmt::format("Leistung #{} verweist auf nicht existierenden Patienten #{}.", service.id, service.patient_id));
-    } else if (!is_private(service) && !is_privately_insured(*patient, payers)) {
+    } else if (!is_private(service) && !found.pay_back(*patient)) {
       const std::string name = models::person::full_name(*patient);
       if (base::text::trim(patient->insurance_id).empty())
         error(fmt::format("Patient '{}' hat keine Versicherten-ID (KVNR).", name));
@@ -162,15 +172,15 @@ std::string DTADocument::text() const {
 std::vector<DTADocument> generate_batch(const std::vector<Patient>& patients, const std::vector<CareService>& services,
                                         const std::vector<Payer>& payers, base::dates::Date today) {
   const ByPatient billable = by_patient(services);
+  Payers found(payers);
   std::unordered_map<const Payer*, std::vector<const Patient*>> by_payer;
   for (const Patient& patient : patients)
-    if (billable.contains(patient.id) && !is_privately_insured(patient, payers))
-      by_payer[payer_of(patient, payers)].push_back(&patient);
+    if (billable.contains(patient.id) && !found.pay_back(patient)) by_payer[found.of(patient)].push_back(&patient);
 
   std::vector<DTADocument> batch;
   for (const Payer& payer : payers) {
     const auto members = by_payer.find(&payer);
-    if (members == by_payer.end()) continue;
+    if (members == by_payer.end() || payer.ik_number.empty()) continue;
     DTADocument document{payer.name, payer.ik_number, day(today), static_cast<int>(batch.size()) + 1};
     for (const Patient* patient : members->second) {
       document.records.push_back(patient_line(*patient, payer));

@@ -25,8 +25,8 @@ struct DTAValidationError {
   bool is_error = true;  // or a warning
 };
 
-// Names the patients with services for an insurer who are insured privately or belong to no payer with an IK, and those
-// whose IK and insurer's name lead to different payers.
+// Names the patients with services for an insurer who are insured privately or belong to no payer with an IK, those
+// whose IK and insurer's name lead to different payers, and those for whom there is only an inactive one.
 std::vector<DTAValidationError> validate_payers(const std::vector<Patient>& patients,
                                                 const std::vector<CareService>& services,
                                                 const std::vector<Payer>& payers);
@@ -50,8 +50,7 @@ struct DTADocument {
 };
 
 // A document for each payer who has an IK and a share of the period's services, without private ones and those of
-// patients who are insured privately. A patient belongs to the first of them with their IK, else to the first with
-// their insurer's name.
+// patients who are insured privately.
 std::vector<DTADocument> generate_batch(const std::vector<Patient>& patients, const std::vector<CareService>& services,
                                         const std::vector<Payer>& payers, base::dates::Date today);
 

@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "business/billing/dta.h"
@@ -19,6 +20,8 @@ namespace {
 
 using base::Result;
 using base::take;
+using db::dta_keys_db::DTAKeyEntry;
+using db::dta_keys_db::DTAKeysDb;
 using namespace dta;
 
 struct MonthData {
@@ -46,12 +49,22 @@ std::string lines_of(const std::vector<DTAValidationError>& findings) {
 
 std::string database_error(const base::Error& error) { return "Datenbankfehler: " + error.text; }
 
+// Payers who share an IK are one recipient, and any of them may hold the key.
+Result<std::optional<DTAKeyEntry>> key_for(const std::string& ik, const std::vector<Payer>& payers) {
+  return db::attempt([&]() -> std::optional<DTAKeyEntry> {
+    const auto keys = take(DTAKeysDb::open());
+    for (const bool active : {true, false})
+      for (const Payer& payer : payers)
+        if (payer.active == active && has_ik(payer, ik))
+          if (auto key = take(keys.get_active_key_for_payer(payer.id))) return key;
+    return std::nullopt;
+  });
+}
+
 // The name of the file, or the log's words for why there is none.
 Result<std::string> export_document(const DTADocument& document, date::year_month month,
                                     const std::vector<Payer>& payers) {
-  // Payers who share an IK are one recipient: the first of them holds the key.
-  const Payer& payer = *std::ranges::find(payers, document.receiver_ik, &Payer::ik_number);
-  const auto key = db::with_store(&db::dta_keys_db::DTAKeysDb::get_active_key_for_payer, payer.id);
+  const auto key = key_for(document.receiver_ik, payers);
   if (!key) return base::fail(database_error(key.error()));
   if (!*key) return base::fail(fmt::format("Kein aktiver Schlüssel für IK {}. Überspringe.", document.receiver_ik));
   const std::string name =
@@ -101,7 +114,8 @@ Outcome export_month(date::year_month month, std::string_view only_ik, const bas
   const auto findings = validate_payers(data->patients, data->services, *payers);
   log += lines_of(findings);
   auto batch = generate_batch(data->patients, data->services, *payers, base::dates::today());
-  if (!only_ik.empty()) std::erase_if(batch, [&](const DTADocument& other) { return other.receiver_ik != only_ik; });
+  if (const std::string ik = base::digits::without_blanks(only_ik); !ik.empty())
+    std::erase_if(batch, [&](const DTADocument& other) { return other.receiver_ik != ik; });
   if (batch.empty()) return {log + "Keine Leistungen für DTA-Export gefunden.\n"};
   log += fmt::format("{} DTA-Dokument(e) erstellt.\n", batch.size());
 

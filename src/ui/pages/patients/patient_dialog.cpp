@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/digits.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/patient_db.h"
@@ -177,9 +178,9 @@ class PatientForm : public FormWindow {
 
     const auto company = patient.invoice_recipient_company;
     for (const auto& take_over : inputs_) take_over(patient);
-    for (auto code :
-         {&Patient::insurance_id, &Patient::insurance_name, &Patient::insurance_company_id, &Patient::care_level})
-      patient.*code = base::text::trim(patient.*code);
+    for (auto name : {&Patient::insurance_name, &Patient::care_level}) patient.*name = base::text::trim(patient.*name);
+    for (auto number : {&Patient::insurance_id, &Patient::insurance_company_id})
+      patient.*number = base::digits::without_blanks(patient.*number);
     // An older field for the same thing, which some documents still read.
     if (patient.invoice_recipient_company != company) patient.invoice_recipient = patient.invoice_recipient_company;
 

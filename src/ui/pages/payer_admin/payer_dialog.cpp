@@ -1,5 +1,6 @@
 #include "ui/pages/payer_admin/payer_dialog.h"
 
+#include "base/digits.h"
 #include "db/payer_db.h"
 
 namespace ui::payer_admin {
@@ -60,7 +61,7 @@ Item PayerDialog::kinds() {
 
 Result<> PayerDialog::store() {
   payer_.name = name_.trimmed();
-  payer_.ik_number = ik_number_.trimmed();
+  payer_.ik_number = base::digits::without_blanks(ik_number_.typed());
   payer_.art = Payer().art;
   for (const auto& [art, choice] : kinds_)
     if (choice->value()) payer_.art = art;
