@@ -295,8 +295,35 @@ TEST_F(PatientsPage, SaysThatAnotherCareLevelCountsForEarlierMonthsToo) {
     screen.click("Versicherung");
     screen.type(field, "4");
     screen.click("Speichern");
-    EXPECT_EQ(screen.shows("1 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet."), told) << field;
+    EXPECT_EQ(screen.shows("1 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet."), told)
+        << field;
   }
+}
+
+TEST_F(PatientsPage, RefusesTheNameOfOneInsurerWithTheNumberOfAnother) {
+  database.exec(R"(INSERT INTO payers (name, ik_number, created_at, updated_at) VALUES
+    ('AOK Nord & West', '109 519 005', '2025-01-01 08:00:00', '2025-01-01 08:00:00'),
+    ('Kasse Süd', '18', '2025-01-01 08:00:00', '2025-01-01 08:00:00'))");
+  insert(patient("Klein"));
+  open();
+  choose_in_row("Klein, Eva", "Bearbeiten");
+  screen.click("Versicherung");
+  screen.type("Versichertennummer", " A123 456 780");
+  screen.type("Name der Krankenkasse", "aok nord & west ");
+  screen.type("Kennnummer des Trägers (IK-Nummer)", "18");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("gehört zu „AOK Nord & West“ (IK: 109519005), die IK-Nummer 18 aber zu „Kasse Süd“."));
+  screen.type("Kennnummer des Trägers (IK-Nummer)", "109 519 005");
+  screen.click("Speichern");
+  const std::string stored = "SELECT insurance_id || insurance_name || insurance_company_id || phone FROM patients";
+  EXPECT_EQ(support::value(database, stored), "A123456780aok nord & west109519005");
+  // What became contradictory later keeps nobody from mending something else.
+  database.exec(
+      "UPDATE payers SET ik_number = '19' WHERE id = 1; UPDATE payers SET ik_number = '109519005' WHERE id = 2");
+  choose_in_row("Klein, Eva", "Bearbeiten");
+  screen.type("Telefon", "030");
+  screen.click("Speichern");
+  EXPECT_EQ(support::value(database, stored), "A123456780aok nord & west109519005030");
 }
 
 TEST_F(PatientsPage, ShowsOnlyATokenThatIsStored) {

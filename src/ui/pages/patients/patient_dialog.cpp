@@ -8,11 +8,13 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/patient_db.h"
+#include "db/payer_db.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
 using base::dates::Date;
 using db::patient_db::PatientDb;
+using db::payer_db::PayerDb;
 using models::patient::Patient;
 
 namespace ui::patients {
@@ -203,6 +205,19 @@ class PatientForm : public FormWindow {
     return fail("Ungültiges Geburtsdatum (TT/MM/JJJJ).");
   }
 
+  // With another payer's IK, the money would be claimed from that one. Whoever changes something else is not held up.
+  Result<> check_insurer(const Patient& patient) const {
+    const auto insurer = [](const Patient& of) { return std::tie(of.insurance_company_id, of.insurance_name); };
+    if (insurer(patient) == insurer(opened_)) return {};
+    const auto payers = with_store(&PayerDb::get_all).value_or(std::vector<models::payer::Payer>());
+    const auto found = contradiction(payers, patient.insurance_company_id, patient.insurance_name);
+    if (!found) return {};
+    return fail(
+        fmt::format("Der Name der Krankenkasse gehört zu „{}“ (IK: {}), die IK-Nummer {} aber zu „{}“. Bitte "
+                    "berichtigen Sie eins von beiden.",
+                    found->by_name->name, found->by_name->ik_number, found->by_ik->ik_number, found->by_ik->name));
+  }
+
   // What is stored stays as it is until somebody mends it.
   bool is_plausible(Date date) const {
     return (!new_ && date == opened_.birth_date) || (date.year() >= date::year(1900) && date <= base::dates::today());
@@ -223,6 +238,7 @@ class PatientForm : public FormWindow {
   Result<> store() override {
     Patient checked = opened_;
     if (const auto filled = fill(checked); !filled) return filled;
+    if (const auto fits = check_insurer(checked); !fits) return fits;
 
     bool opened = false;
     Result<> merged;
