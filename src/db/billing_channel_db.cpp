@@ -7,6 +7,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/dta_keys_db.h"
+#include "db/payer_db.h"
 #include "models/billing_category.h"
 #include "models/invoice.h"
 #include "models/stammdaten.h"
@@ -283,26 +284,25 @@ Result<std::int64_t> KassenanbindungDb::kanal_anlegen(std::int64_t rechnung_id, 
 
 Result<> KassenanbindungDb::rechnung_pruefen(std::int64_t rechnung_id) const {
   return attempt([&] {
-    // A patient belongs to the payer with their IK, else to the one with their insurer's name.
-    const auto art_where = [](const std::string& own, const std::string& noted) {
-      return fmt::format("(SELECT art FROM payers WHERE {0} <> '' AND {0} = {1} ORDER BY name, id LIMIT 1)",
-                         trimmed(own), trimmed(noted));
-    };
+    const auto payers = take(take(payer_db::PayerDb::open(connection_->getFilename())).get_all());
     SQLite::Statement row =
         query(*connection_,
-              fmt::format("SELECT i.status, i.category, ifnull(coalesce({}, {}), '') FROM invoices i "
-                          "LEFT JOIN patients p ON p.id = i.patient_id WHERE i.id = ?1",
-                          art_where("payers.ik_number", "p.insurance_company_id"),
-                          art_where("payers.name", "p.insurance_name")),
+              fmt::format("SELECT i.status, i.category, {}, ifnull({}, ''), ifnull(p.insurance_company_id, '') "
+                          "FROM invoices i LEFT JOIN patients p ON p.id = i.patient_id WHERE i.id = ?1",
+                          trimmed("i.patient_insurance"), trimmed("p.insurance_name")),
               rechnung_id);
     if (!row.executeStep()) return;
-    const auto status = value_at<std::string>(row, 0), art = value_at<std::string>(row, 2);
+    const auto status = value_at<std::string>(row, 0), on_invoice = value_at<std::string>(row, 2),
+               insurer = value_at<std::string>(row, 3), ik = value_at<std::string>(row, 4);
     const auto refuse = [](const char* reason) { throw base::Failure({reason}); };
     if (status == as_str(InvoiceStatus::Storniert)) refuse("die Rechnung ist storniert");
     if (status == as_str(InvoiceStatus::Bezahlt)) refuse("die Rechnung ist schon bezahlt");
     if (from_str(value_at<std::string>(row, 1)) == BillingCategory::Privat)
       refuse("die Rechnung enthält private Leistungen, die keine Kasse übernimmt");
-    if (art == "privat" || art == "beihilfe")
+    // The patient may have moved to another insurer since, whose IK says nothing about this invoice.
+    const bool same = on_invoice.empty() || base::text::same_letters(on_invoice, insurer);
+    const auto* payer = same ? payer_of(payers, ik, insurer) : payer_of(payers, "", on_invoice);
+    if (payer && pays_the_patient(*payer))
       refuse("der Patient ist privat versichert und bekommt seine Rechnung selbst");
   });
 }

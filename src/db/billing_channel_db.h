@@ -41,7 +41,7 @@ class KassenanbindungDb {
   Result<std::vector<Kanalzeile>> kanale_alle() const;                               // oldest first
   Result<std::vector<Versand>> kanale_der_rechnung(std::int64_t rechnung_id) const;  // oldest first
   // Refuses an invoice that does not go to a statutory insurer, or not any more: a cancelled, paid or private one, or
-  // one of a patient who is privately insured.
+  // one that names a private insurer.
   Result<> rechnung_pruefen(std::int64_t rechnung_id) const;
   // Only for an invoice that passes.
   Result<std::int64_t> kanal_anlegen(std::int64_t rechnung_id, std::int64_t annahmestelle_id,

@@ -291,23 +291,26 @@ TEST_F(GkvChain, SendsAnInvoiceThroughOneChannelOnlyUnlessSomebodyConfirmsIt) {
 TEST_F(GkvChain, NeverTakesWhatNoStatutoryInsurerPays) {
   practice.run(
       "INSERT INTO payers (name, ik_number, art, created_at, updated_at) VALUES "
-      "('Privat Süd', '168141347', 'privat', '', ''), ('Amt', '', 'beihilfe', '', '')");
+      "('Privat Süd', '168141347', 'privat', '2025-01-01 08:00:00', '2025-01-01 08:00:00'), "
+      "('Amt', '', 'beihilfe', '2025-01-01 08:00:00', '2025-01-01 08:00:00')");
   const std::string usual =
-      "UPDATE invoices SET status = 'gesendet', category = 'SGB XI'; "
+      "UPDATE invoices SET status = 'gesendet', category = 'SGB XI', patient_insurance = 'Kasse'; "
       "UPDATE patients SET insurance_company_id = '', insurance_name = 'Kasse';";
   const std::pair<const char*, const char*> cases[] = {
       {"UPDATE invoices SET status = 'storniert'", "storniert"},
       {"UPDATE invoices SET status = 'bezahlt'", "bezahlt"},
       {"UPDATE invoices SET category = 'Selbstzahler'", "private Leistungen"},
       {"UPDATE patients SET insurance_company_id = '168141347 '", "privat versichert"},
-      {"UPDATE patients SET insurance_name = ' Amt'", "privat versichert"}};
+      {"UPDATE invoices SET patient_insurance = ''; UPDATE patients SET insurance_name = ' AMT'", "privat versichert"},
+      {"UPDATE invoices SET patient_insurance = 'amt'", "privat versichert"}};
   for (const auto& [change, said] : cases) {
     practice.run(usual + change);
     EXPECT_NE(refusal(run()).find(said), std::string::npos) << refusal(run());
     EXPECT_NE(refusal(store.kanal_anlegen(1, 1, "smtp", "8")).find(said), std::string::npos) << change;
   }
   EXPECT_FALSE(std::filesystem::exists("a"));
-  practice.run(usual);
+  // She has moved on, and this invoice is still her old insurer's.
+  practice.run(usual + "UPDATE patients SET insurance_company_id = '168141347', insurance_name = 'Privat Süd'");
   take(run());
 }
 
