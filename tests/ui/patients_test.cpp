@@ -285,7 +285,7 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   EXPECT_TRUE(screen.shows("Groß, Eva"));
 }
 
-TEST_F(PatientsPage, SaysThatAnotherCareLevelCountsForEarlierMonthsToo) {
+TEST_F(PatientsPage, SaysThatAnotherCareLevelCountsForWhatIsNotBilledYet) {
   insert(patient("Klein"));
   open();
   database.exec(R"(INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by,
@@ -295,7 +295,7 @@ TEST_F(PatientsPage, SaysThatAnotherCareLevelCountsForEarlierMonthsToo) {
     screen.click("Versicherung");
     screen.type(field, "4");
     screen.click("Speichern");
-    EXPECT_EQ(screen.shows("1 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet."), told)
+    EXPECT_EQ(screen.shows("2 Leistung(en) aus diesem und früheren Monaten sind noch nicht abgerechnet."), told)
         << field;
   }
 }

@@ -272,12 +272,14 @@ class PatientForm : public FormWindow {
 
 void explain_bill(Gtk::Widget* owner, std::int64_t patient_id) {
   const auto today = base::dates::today();
-  const auto unbilled = with_store(&PatientDb::count_unbilled_before, patient_id, today.year() / today.month() / 1);
+  // This month's services too are billed for what the record says when its run is made.
+  const auto next_month = today.year() / today.month() / 1 + date::months(1);
+  const auto unbilled = with_store(&PatientDb::count_unbilled_before, patient_id, next_month);
   if (unbilled.value_or(0) > 0)
     show_message(
         owner, "Hinweis",
-        fmt::format("{} Leistung(en) aus früheren Monaten sind noch nicht abgerechnet. Pflegegrad und "
-                    "Krankenkasse gelten für jede Rechnung, die ab jetzt erstellt wird, auch für frühere Monate.",
+        fmt::format("{} Leistung(en) aus diesem und früheren Monaten sind noch nicht abgerechnet. Pflegegrad und "
+                    "Krankenkasse gelten für jede Rechnung, die ab jetzt erstellt wird, auch für diese Monate.",
                     *unbilled));
 }
 
