@@ -179,6 +179,9 @@ TEST_F(StatutoryPages, ExportAMonthForAnImportedKey) {
   EXPECT_TRUE(screen.shows("RSA-Schlüssel von Kasse <Nord> wurde"));
   screen.click("OK");
   EXPECT_TRUE(screen.shows("Typ: RSA-2048 | Aktiv: Ja"));
+  screen.click("RSA-Schlüsselpaar generieren");
+  EXPECT_TRUE(screen.shows("Importierten Schlüssel ersetzen?"));
+  screen.click("Abbrechen");
 
   screen.click("DTA-Export");
   screen.type("Monat (1-12):", "13");

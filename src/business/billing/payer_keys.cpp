@@ -20,6 +20,8 @@ using db::dta_keys_db::DTAKeyEntry;
 using db::dta_keys_db::DTAKeysDb;
 using db::payer_db::PayerDb;
 
+constexpr char generated_here[] = "Generiert von Kestrowandelin DTA-UI";
+
 Outcome failed(std::string_view what, const base::Error& error) { return {fmt::format("{}: {}\n", what, error.text)}; }
 
 // Under the payer's name and IK. Returns the name; for a payer who does not exist, the store refuses the key.
@@ -79,6 +81,12 @@ Result<Notice> describe(std::optional<std::int64_t> payer_id) {
   });
 }
 
+Result<bool> has_imported_key(std::int64_t payer_id) {
+  return db::with_store(&DTAKeysDb::get_active_key_for_payer, payer_id).map([](const auto& key) {
+    return key && key->notes != generated_here;
+  });
+}
+
 Outcome generate(std::int64_t payer_id) {
   const auto pair = dta::generate_keypair();
   if (!pair) return failed("Fehler bei Generierung", pair.error());
@@ -86,8 +94,7 @@ Outcome generate(std::int64_t payer_id) {
   const auto kept = keep_copy_of(file);
   if (!kept)
     return failed("Der bisherige private Schlüssel ließ sich nicht aufbewahren und bleibt gültig", kept.error());
-  const auto stored =
-      store({.payer_id = payer_id, .public_key_pem = pair->public_pem, .notes = "Generiert von Kestrowandelin DTA-UI"});
+  const auto stored = store({.payer_id = payer_id, .public_key_pem = pair->public_pem, .notes = generated_here});
   if (!stored) return failed(*kept + "Fehler beim Speichern", stored.error());
 
   const std::string log = *kept + "Schlüsselpaar generiert und gespeichert.\n";

@@ -24,6 +24,9 @@ struct Outcome {
   std::optional<Notice> success;
 };
 
+// Whether the payer's own key is active, which a generated one would replace: what is encrypted then, the payer cannot
+// open.
+base::Result<bool> has_imported_key(std::int64_t payer_id);
 // Stores the public half and then writes the private one into a file that only its owner can read.
 Outcome generate(std::int64_t payer_id);
 Outcome import_public_key(std::int64_t payer_id, const std::filesystem::path& file);

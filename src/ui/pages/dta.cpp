@@ -108,11 +108,24 @@ class KeysTab : public View {
     return payer_id_.has_value();
   }
 
-  void generate() {
+  void ask_to_generate() {
     if (!has_payer(" (ID eingeben und 'Kostenträger laden')")) return;
+    const auto imported = payer_keys::has_imported_key(*payer_id_);
+    if (!imported) return log_.add_line("Datenbankfehler: " + imported.error().text);
+    if (!*imported) return generate(*payer_id_);
+    ask(this,
+        {"Importierten Schlüssel ersetzen?",
+         fmt::format("Für den Kostenträger #{} ist ein importierter Schlüssel aktiv. Ein neues Schlüsselpaar schaltet "
+                     "ihn ab, und der Kostenträger kann die nächsten Dateien nicht öffnen.",
+                     *payer_id_),
+         "Ersetzen", "Abbrechen"},
+        on(&KeysTab::generate, *payer_id_));
+  }
+
+  void generate(std::int64_t id) {
     log_.add_line("Generiere RSA-2048 Schlüsselpaar ...");
     background::run(
-        *this, {{actions_}}, [id = *payer_id_] { return Result<payer_keys::Outcome>(payer_keys::generate(id)); },
+        *this, {{actions_}}, [id] { return Result<payer_keys::Outcome>(payer_keys::generate(id)); },
         on(&KeysTab::tell));
   }
 
@@ -154,7 +167,7 @@ class KeysTab : public View {
   std::optional<std::int64_t> payer_id_;
   DigitsField payer_{"Kostenträger-ID", 8};
   Label status_;
-  Gtk::Box& actions_ = row({button("RSA-Schlüsselpaar generieren", on(&KeysTab::generate)),
+  Gtk::Box& actions_ = row({button("RSA-Schlüsselpaar generieren", on(&KeysTab::ask_to_generate)),
                             button("Public Key importieren", on(&KeysTab::choose_import)),
                             button("Public Key exportieren", on(&KeysTab::export_key)),
                             button("Schlüssel löschen", on(&KeysTab::ask_to_remove)).destructive()});
