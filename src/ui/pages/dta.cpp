@@ -23,7 +23,10 @@ class ExportTab : public View {
   ExportTab() {
     Gtk::Box& fields = column({row({captioned("Monat (1-12):", month_), captioned("Jahr:", year_)}, Gap::wide),
                                captioned("Kostenträger (IK):", ik_)});
-    add({row({wide(as_form(fields, check_, AtEnd::lead)), picture()}), buttons_, status_, log_});
+    add({row({wide(as_form(fields, check_, AtEnd::lead)), picture()}),
+         hint("Der Export zählt alle Leistungen des Monats außer den privaten, jede mit 50 Cent je Minute. Preise, "
+              "Punktwerte und Höchstbeträge berücksichtigt er nicht: Seine Summe ist nicht die der Rechnungen."),
+         buttons_, status_, log_});
   }
 
   void refill() override { current_.follow(); }
