@@ -96,7 +96,7 @@ TEST_F(AdminPages, TheSettingsShowWhatARestoreBroughtBack) {
   begin_as("admin");
   make_backup();
   open("settings");
-  Screen::type("IBAN:", "falsch");
+  Screen::type("IBAN:", "DE02120300000000202051");
   Screen::click("Einstellungen speichern");
   Screen::click("OK");
 

@@ -200,15 +200,15 @@ TEST_F(AppWindow, StoresNothingAfterSomebodyElsesRestore) {
   start();
   screen.state.navigate("settings");
   screen.settle();
-  screen.type("IBAN:", "DE02");
+  screen.type("BIC:", "BYLADEM1001");
   std::thread([&] { base::take(business::backup::BackupManager::restore_backup(backup)); }).join();
   screen.click("Einstellungen speichern");
   const char* const restored = "Diese Fenster zeigen noch die Daten von vorher";
   ASSERT_TRUE(screen.until([&] { return screen.shows(restored); }));
-  EXPECT_EQ(support::value(database, "SELECT value FROM app_settings WHERE key = 'company_iban'"), "NULL");
+  EXPECT_EQ(support::value(database, "SELECT value FROM app_settings WHERE key = 'company_bic'"), "NULL");
   screen.click("Zurück");
   screen.click("OK");  // the page's own message
-  EXPECT_EQ(screen.typed("IBAN:"), "DE02");
+  EXPECT_EQ(screen.typed("BIC:"), "BYLADEM1001");
   screen.state.navigate("tasks");
   ASSERT_TRUE(screen.until([&] { return screen.shows(restored); }));
   screen.click("Neu anmelden");

@@ -234,13 +234,16 @@ TEST_F(BillingPages, SaveAllChangedSettingsOrNoneAndNoOthers) {
   EXPECT_TRUE(answers("Einstellungen speichern", "Einstellungen gespeichert"));
   EXPECT_EQ(tables.rows(stored), "company_iban|DE03\ncompany_name|Pflege & Co");
 
-  screen.type("IBAN:", "DE04");
+  screen.type("IBAN:", "DE03120300000000202051");
+  EXPECT_TRUE(answers("Einstellungen speichern", "Ihre Prüfziffern passen nicht"));
+  const std::string sound = "DE02120300000000202051";
+  screen.type("IBAN:", sound);
   tables.run("UPDATE app_settings SET value = 'DE05' WHERE key = 'company_iban'");
   for (int press = 0; press < 2; ++press) {
     EXPECT_TRUE(answers("Einstellungen speichern", "auch anderswo geändert. „Zurücksetzen“ zeigt"));
     look_elsewhere();
   }
-  EXPECT_EQ(screen.typed("IBAN:"), "DE04");
+  EXPECT_EQ(screen.typed("IBAN:"), sound);
   EXPECT_EQ(tables.rows(stored), "company_iban|DE05\ncompany_name|Pflege & Co");
   screen.click("Zurücksetzen");
   EXPECT_EQ(screen.typed("IBAN:"), "DE05");

@@ -358,7 +358,7 @@ const Form forms[] = {
       {type, "E-Mail:", "company_email"},
       {type, "Webseite:", "company_website"},
       {type, "Kontoinhaber:", "company_account_holder"},
-      {type, "IBAN:", "company_iban"},
+      {type, "IBAN:", "company_iban", "IBAN: de02120300000000202051", "DE02 1203 0000 0000 2020 51"},
       {type, "BIC:", "company_bic"},
       {type, "Bank:", "company_bank_name"},
       {type, "Steuernummer:", "company_tax_id"},

@@ -1,6 +1,7 @@
 #include "business/billing/company.h"
 
 #include "base/text.h"
+#include "business/billing/iban.h"
 #include "db/config_db.h"
 #include "db/settings_db.h"
 
@@ -17,7 +18,7 @@ base::Result<Company> read() {
       const std::string entered = in(settings);
       return entered.empty() ? in(config) : entered;
     };
-    const std::string name = value("name");
+    const std::string name = value("name"), iban = value("iban");
     return Company{.name = name.empty() ? program : name,
                    .street = value("street"),
                    .street_number = value("street_number"),
@@ -27,7 +28,7 @@ base::Result<Company> read() {
                    .email = value("email"),
                    .website = value("website"),
                    .account_holder = value("account_holder"),
-                   .iban = value("iban"),
+                   .iban = iban::grouped(iban).value_or(iban),
                    .bic = value("bic"),
                    .bank_name = value("bank_name"),
                    .tax_id = value("tax_id"),

@@ -5,6 +5,7 @@
 
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "business/billing/invoice_recipient.h"
@@ -115,7 +116,7 @@ Xml parties(const ZugferdSeller& seller, const ZugferdBuyer& buyer) {
 }
 
 Xml payment_means(const ZugferdSeller& seller) {
-  const std::string iban = base::text::replace_all(seller.iban, " ", "");
+  const std::string iban = base::digits::without_blanks(seller.iban);
   return only_if(!iban.empty(), group("ram:SpecifiedTradeSettlementPaymentMeans",
                                       {value("ram:TypeCode", "58"),
                                        group("ram:PayeePartyCreditorFinancialAccount", {value("ram:IBANID", iban)})}));

@@ -3,6 +3,7 @@
 #include <map>
 
 #include "business/admin/flatpak_info.h"
+#include "business/billing/iban.h"
 #include "db/config_db.h"
 #include "db/settings_db.h"
 #include "gkv/absender.h"
@@ -23,6 +24,7 @@ using db::config_db::ConfigDb;
 using db::settings_db::SettingsDb;
 
 constexpr char single_user_key[] = "single_user_mode";
+constexpr char iban_key[] = "company_iban";
 
 struct Setting {
   std::string caption;
@@ -54,7 +56,7 @@ std::vector<Section> sections() {
             {"Webseite:", "company_website"}}},
           {"Bankverbindung",
            {{"Kontoinhaber:", "company_account_holder"},
-            {"IBAN:", "company_iban"},
+            {"IBAN:", iban_key},
             {"BIC:", "company_bic"},
             {"Bank:", "company_bank_name"}}},
           {"Steuern & IDs", {{"Steuernummer:", "company_tax_id"}, {"Pflegedienst-ID:", "company_care_institution_id"}}},
@@ -145,7 +147,16 @@ class SettingsPage : public Page {
 
   // Only what was changed here: another window may have stored something else meanwhile.
   void save() {
-    const auto saved = with_store(&SettingsDb::set_all, kept_.changed(), kept_.read()).and_then([&]() -> Result<> {
+    KeptFields::Texts changed = kept_.changed();
+    // It goes onto every letter, and a wrong one brings no money.
+    const auto iban = changed.find(iban_key);
+    if (iban != changed.end()) {
+      auto sound = business::iban::grouped(iban->second);
+      if (!sound) return show_message(this, "Die Einstellungen wurden nicht gespeichert", sound.error().text);
+      iban->second = std::move(*sound);
+    }
+    const auto saved = with_store(&SettingsDb::set_all, changed, kept_.read()).and_then([&]() -> Result<> {
+      if (iban != changed.end()) fields_[iban_key]->set(iban->second);
       kept_.let_go();
       if (single_user_.value() == stored_single_user_) return {};
       return with_store(&ConfigDb::set_bool, single_user_key, single_user_.value());
