@@ -51,10 +51,17 @@ std::optional<Outcome> refusal(const Invoice& invoice, std::optional<Kind> lette
 Outcome with_letter(const Invoice& invoice, Kind kind, const std::function<Outcome(const std::string& place)>& ending) {
   if (auto refused = refusal(invoice, kind)) return *refused;
   const std::string place = "BillingLetters/" + billing_letter::billing_letter_filename(invoice, kind);
-  const auto written = company::read().and_then([&](const company::Company& sender) {
-    return write(place, billing_letter::generate_billing_letter_pdf(invoice, kind, sender, base::dates::today()));
+  const auto sender = company::read();
+  const auto written = sender.and_then([&](const company::Company& company) {
+    return write(place, billing_letter::generate_billing_letter_pdf(invoice, kind, company, base::dates::today()));
   });
-  return written ? ending(place) : Outcome{"Fehler", "PDF-Fehler: " + written.error().text};
+  if (!written) return {"Fehler", "PDF-Fehler: " + written.error().text};
+  Outcome outcome = ending(place);
+  if (sender->iban.empty())
+    outcome.text +=
+        "\n\nIn den Einstellungen ist keine IBAN gespeichert. Der Brief bittet um eine Überweisung, nennt aber kein "
+        "Konto.";
+  return outcome;
 }
 
 Outcome opened_letter(const Invoice& invoice, Kind kind, const char* name) {

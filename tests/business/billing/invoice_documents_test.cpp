@@ -155,6 +155,10 @@ TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
   const auto reminder = open_reminder(invoice).to_open;
   EXPECT_EQ(reminder, folder.path() / "BillingLetters/Erinnerung_INV-00042_Ayşe_Yıldız_Berg.pdf");
   EXPECT_TRUE(holds(support::pdf_text(reminder), "am 09.04.2025 die Rechnung INV-00042 über 9.50 €"));
+
+  database.exec("UPDATE app_settings SET value = ' ' WHERE key = 'company_iban'");
+  for (const auto write : {open_letter, open_reminder, mail_letter})
+    EXPECT_TRUE(holds(write(invoice).text, "ist keine IBAN gespeichert."));
 }
 
 TEST_F(InvoiceDocuments, ALetterKeepsItsDatesHoweverLateItIsPrinted) {
