@@ -26,4 +26,10 @@ double Invoice::sum_of_items() const {
   return sum;
 }
 
+const char* Invoice::reason_for(double difference) const {
+  // Rounding the total takes away half a cent at most.
+  const bool capped = difference < 0 && sum_of_items() - total_amount > 0.0051;
+  return capped ? "Kürzung auf den Höchstbetrag" : "Rundungsdifferenz";
+}
+
 }  // namespace models::invoice

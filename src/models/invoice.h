@@ -92,6 +92,8 @@ struct Invoice {
   // The last day that it bills, for whatever is shown, compared or printed.
   base::dates::Date last_day() const;
   double sum_of_items() const;
+  // Why it asks for another sum than its lines, by so much once both are rounded.
+  const char* reason_for(double difference) const;
 
   static constexpr const char* record_name = "Invoice";
   static constexpr auto fields() {

@@ -61,9 +61,11 @@ std::vector<std::string> wrapped(const std::string& text) {
 // From the totals to the signature, which stay together.
 void draw_ending(Paper& paper, double y, const Invoice& invoice, const company::Company& company,
                  base::dates::Date due) {
-  y = paper.room_for(78.5, y);
+  const auto subtotal = paper.subtotal();
+  y = paper.room_for(73.5 + 5 * static_cast<double>(subtotal.size()), y);
   paper.rule(y -= 2);
-  paper.text(sans(10), y -= 6, paper.subtotal(), 110);
+  y -= 1;
+  for (const std::string& line : subtotal) paper.text(sans(10), y -= 5, line, 110);
   paper.text(bold(12), y -= 5.5, fmt::format("GESAMTBETRAG: {:>10.2f} €", invoice.total_amount), 110);
   paper.rule(y -= 8);
   paper.text(bold(12), y -= 7, "ZAHLUNGSINFORMATIONEN");

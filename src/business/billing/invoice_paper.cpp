@@ -61,7 +61,15 @@ std::string Paper::period() const {
   return fmt::format("{} bis {}", base::dates::shown(invoice_.period_start), base::dates::shown(invoice_.last_day()));
 }
 
-std::string Paper::subtotal() const { return fmt::format("Zwischensumme: {:>8.2f} €", invoice_.sum_of_items()); }
+std::vector<std::string> Paper::subtotal() const {
+  using base::numbers::whole_cents;
+  const double sum = invoice_.sum_of_items();
+  std::vector<std::string> lines = {fmt::format("Zwischensumme: {:>8.2f} €", sum)};
+  const double difference = whole_cents(whole_cents(invoice_.total_amount) - whole_cents(sum));
+  if (difference != 0 && !invoice_.items.empty())
+    lines.push_back(fmt::format("{}: {:>8.2f} €", invoice_.reason_for(difference), difference));
+  return lines;
+}
 
 void Paper::footer() {
   rule(footer_rule);

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <string>
+#include <vector>
 
 #include "base/pdf.h"
 #include "business/billing/company.h"
@@ -33,7 +34,8 @@ class Paper {
   double room_for(double height, double y);
 
   std::string period() const;  // "01.03.2025 bis 31.03.2025"
-  std::string subtotal() const;
+  // What the lines add up to, and below it why the invoice asks for another sum, if it does.
+  std::vector<std::string> subtotal() const;
 
   base::Result<std::string> bytes() { return document_.bytes(); }
 

@@ -27,10 +27,11 @@ base::Result<std::string> generate_invoice_pdf(const models::invoice::Invoice& i
   paper.rule(212.5);
 
   double y = paper.items({bold(10), {"Leistung", "Min", "Satz", "Betrag (€)"}, {20, 130, 150, 170}, 35}, 205.5);
-  y = paper.room_for(12, y);
-  paper.rule(y - 2);
-  paper.text(sans(10), y - 7, paper.subtotal(), 110);
-  paper.text(bold(12), y - 12, fmt::format("Gesamtbetrag: {:>10.2f} €", invoice.total_amount), 100);
+  const auto subtotal = paper.subtotal();
+  y = paper.room_for(7 + 5 * static_cast<double>(subtotal.size()), y);
+  paper.rule(y -= 2);
+  for (const std::string& line : subtotal) paper.text(sans(10), y -= 5, line, 110);
+  paper.text(bold(12), y - 5, fmt::format("Gesamtbetrag: {:>10.2f} €", invoice.total_amount), 100);
   return paper.bytes();
 }
 

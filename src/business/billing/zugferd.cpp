@@ -124,13 +124,11 @@ Xml payment_means(const ZugferdSeller& seller) {
 
 // What is added to the lines to make the total; less than nothing for an allowance.
 Xml adjustment(const Invoice& invoice, Cents difference) {
-  // Rounding the total takes away half a cent at most.
-  const bool capped = difference < 0 && invoice.sum_of_items() - invoice.total_amount > 0.0051;
   return only_if(difference != 0,
                  group("ram:SpecifiedTradeAllowanceCharge",
                        {group("ram:ChargeIndicator", {value("udt:Indicator", difference < 0 ? "false" : "true")}),
                         amount("ram:ActualAmount", std::abs(difference)),
-                        value("ram:Reason", capped ? "Kürzung auf den Höchstbetrag" : "Rundungsdifferenz"),
+                        value("ram:Reason", invoice.reason_for(static_cast<double>(difference))),
                         exempt("ram:CategoryTradeTax")}));
 }
 

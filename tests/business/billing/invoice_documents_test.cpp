@@ -108,8 +108,8 @@ TEST_F(InvoiceDocuments, LinesAndEndingGoOnOverAsManyPagesAsTheyNeed) {
     std::optional<Kind> letter;
     std::size_t lines, pages;
   } cases[] = {{{}, 0, 1},
-               {{}, 36, 1},
-               {{}, 37, 2},
+               {{}, 35, 1},
+               {{}, 36, 2},
                {{}, 120, 3},
                {Kind::invoice, 16, 1},
                {Kind::invoice, 17, 2},
@@ -159,6 +159,21 @@ TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
   database.exec("UPDATE app_settings SET value = ' ' WHERE key = 'company_iban'");
   for (const auto write : {open_letter, open_reminder, mail_letter})
     EXPECT_TRUE(holds(write(invoice).text, "ist keine IBAN gespeichert."));
+}
+
+TEST_F(InvoiceDocuments, PapersSayWhyTheyAskForLessThanTheirLines) {
+  const auto company = *business::company::read();
+  for (const auto& [invoice, reason] :
+       {std::pair{invoice_of({7000, 800}, 1859), "Kürzung auf den Höchstbetrag: -5941.00 €"},
+        {invoice_of({1.006, 1.006}, 2.012), ""},
+        {invoice_of({}, 80), ""}}) {
+    for (const auto& paper : {business::pdf_invoice::generate_invoice_pdf(invoice, company),
+                              generate_billing_letter_pdf(invoice, Kind::invoice, company, 2025_y / 4 / 2)}) {
+      const std::string page = pages(paper).at(0);
+      EXPECT_TRUE(holds(page, reason));
+      EXPECT_EQ(bool(holds(page, "Kürzung")) || bool(holds(page, "Rundung")), *reason != 0);
+    }
+  }
 }
 
 TEST_F(InvoiceDocuments, ALetterKeepsItsDatesHoweverLateItIsPrinted) {
