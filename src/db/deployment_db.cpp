@@ -83,12 +83,13 @@ void correct_confirmation(SQLite::Database& connection, std::int64_t id) {
 }
 
 // The filter as a condition on its member ?1 and its moment ?2. A visit that ends before it starts ends on the next
-// day.
+// day. Until the morning, last evening's open visits may still have to be confirmed.
 std::string passing(const Filter& filter) {
   const std::string condition = filter.staff_id ? "staff_id = ?1" : "?1 IS NULL";
   if (!filter.now) return condition + " AND ?2 IS NULL";
   return condition + R"( AND (service_date = date(?2) OR (service_date = date(?2, '-1 day')
-      AND end_time < start_time AND end_time > strftime('%H:%M', ?2))))";
+      AND (end_time < start_time AND end_time > strftime('%H:%M', ?2)
+        OR strftime('%H:%M', ?2) < '06:00' AND start_time >= '18:00' AND status NOT IN ('erledigt', 'storniert')))))";
 }
 
 // Only a file that was written without foreign keys has such visits. Leaping from patient to patient in the index finds

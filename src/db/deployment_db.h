@@ -19,7 +19,8 @@ using models::deployment::DeploymentRow;
 // Which visits the planning list shows; what is absent does not restrict.
 struct Filter {
   std::optional<std::int64_t> staff_id;
-  std::optional<base::dates::DateTime> now;  // the visits of that day, and those of the night before that still last
+  // The visits of that day, and those of the night before that still last. Until 06:00 also last evening's open ones.
+  std::optional<base::dates::DateTime> now;
 };
 
 // The outline of the planning list, which is read without its rows.

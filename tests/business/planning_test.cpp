@@ -143,14 +143,39 @@ TEST_F(Planning, LastNightsVisitsStandAboveTodayWhileTheyLast) {
   plan(1, 1, "2025-03-03", "20:00", "22:30");
   plan(1, 1, "2025-03-03", "22:00", "06:00");
   plan(1, 1, "2025-03-04", "08:00", "09:00");
+  plan(2, 1, "2025-03-03", "21:00", "21:30", "erledigt");
   const auto shown_at = [](const char* moment) {
     Texts starts;
     for (const std::string& line : lines(take(Listing::load({.now = base::dates::parse_datetime(moment)}))))
       if (line.size() < 10) starts.push_back(line);
     return starts;
   };
-  EXPECT_EQ(shown_at("2025-03-04 00:00:05"), (Texts{"22:00!", "08:00"})) << "it began during another";
+  EXPECT_EQ(shown_at("2025-03-04 00:00:05"), (Texts{"20:00", "22:00!", "08:00"})) << "it began during another";
   EXPECT_EQ(shown_at("2025-03-04 06:00:00"), (Texts{"08:00"}));
+
+  const auto all_at = [](const char* moment) {
+    const Listing all = take(Listing::load({}, "", *base::dates::parse_datetime(moment)));
+    Texts shown = lines(all);
+    shown.insert(shown.begin() + static_cast<std::ptrdiff_t>(all.place_of("2025-03-04")), "top");
+    std::erase_if(shown, [](const std::string& line) { return line.starts_with("Tagesgesamt"); });
+    return shown;
+  };
+  EXPECT_EQ(all_at("2025-03-04 00:26:00"),
+            (Texts{"2025-03-03", "21:00!", "top", "2025-03-03", "20:00", "22:00!", "2025-03-04", "08:00"}));
+  EXPECT_EQ(all_at("2025-03-04 06:00:00"),
+            (Texts{"2025-03-03", "20:00", "21:00!", "22:00!", "top", "2025-03-04", "08:00"}));
+  database.exec("DELETE FROM deployments WHERE start_time = '21:00'");
+  EXPECT_EQ(all_at("2025-03-04 00:26:00"), (Texts{"top", "2025-03-03", "20:00", "22:00!", "2025-03-04", "08:00"}));
+}
+
+TEST(VisitsToCome, AreNotTakenForDoneWithoutAQuestion) {
+  const auto question = [](const char* day, const char* start) {
+    return business::deployment_list::question_before_start({.service_date = day, .start_time = start},
+                                                            *base::dates::parse_datetime("2025-03-04 00:26:00"));
+  };
+  EXPECT_EQ(question("2025-03-04", "18:00"), "Beginnt erst um 18:00 Uhr. Schon gemacht?");
+  EXPECT_TRUE(question("2025-03-04", "01:27"));
+  EXPECT_FALSE(question("2025-03-04", "01:26") || question("2025-03-03", "18:00") || question("2025-03-04", "abends"));
 }
 
 TEST_F(Planning, TheListTellsWhoWillNotCome) {

@@ -1,7 +1,9 @@
 #include "business/planning/deployment_list.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -46,7 +48,8 @@ std::set<std::int64_t> conflicting(const std::vector<DeploymentRow>& visits) {
 
 }  // namespace
 
-base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, const std::string& first_day) {
+base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, const std::string& first_day,
+                                    base::dates::DateTime moment) {
   return db::with_store(&DeploymentDb::overview, filter).map([&](db::deployment_db::Overview&& overview) {
     Listing listing;
     listing.filter_ = filter;
@@ -57,11 +60,25 @@ base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, con
     listing.staff_ = Namesakes(listing.members_);
     listing.patients_ = db::with_store(&PatientDb::namesakes).value_or(Namesakes());
     auto& days = listing.overview_.days;
-    const std::string today = base::dates::format(base::dates::day_of(filter.now.value_or(base::dates::now())));
+    const base::dates::DateTime now = filter.now.value_or(moment);
+    const base::dates::Date day_now = base::dates::day_of(now);
+    const std::string& today = listing.today_ = base::dates::format(day_now);
     const auto place = std::ranges::lower_bound(days, today, {}, &DayCount::day);
     if (!days.empty() && (place == days.end() || place->day != today)) days.insert(place, {today, 0});
-    for (const DayCount& day : days)
-      listing.starts_.push_back(listing.size() + static_cast<std::size_t>(day.count) + 2);
+    const auto night =
+        std::ranges::find(days, base::dates::format(base::dates::days_after(day_now, -1)), &DayCount::day);
+    if (!filter.now && night != days.end()) {
+      const auto visits =
+          db::with_store(&DeploymentDb::rows_of, night->day, db::deployment_db::Filter{filter.staff_id, now});
+      // Somebody may have planned another one since the days were counted.
+      if (visits && std::cmp_less_equal(visits->size(), night->count))
+        for (const DeploymentRow& visit : *visits) listing.last_night_.insert(visit.id);
+    }
+    for (auto day = days.begin(); day != days.end(); ++day) {
+      const auto count = static_cast<std::size_t>(day->count), above_today = listing.last_night_.size();
+      const bool parted = day == night && above_today > 0 && above_today < count;
+      listing.starts_.push_back(listing.size() + count + (parted ? 3 : 2));
+    }
     const std::size_t first = listing.place_of(first_day);
     if (first > 0) listing.at(first - 1);  // the line above the screen is made as well
     if (listing.size() > 0) listing.at(first);
@@ -83,8 +100,11 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
   const std::string& date = overview_.days.at(day).day;
   const std::size_t length = starts_[day + 1] - starts_[day];
   std::vector<Line> lines = {{.kind = Line::Kind::heading, .text = date}};
-  const auto visits = db::with_store(&DeploymentDb::rows_of, date, filter_);
-  if (!visits || visits->size() + 2 != length) {
+  auto visits = db::with_store(&DeploymentDb::rows_of, date, filter_);
+  const auto is_above_today = [&](const DeploymentRow& visit) { return last_night_.contains(visit.id); };
+  const auto above_today = visits ? static_cast<std::size_t>(std::ranges::count_if(*visits, is_above_today)) : 0;
+  const bool parted = above_today > 0 && above_today < visits->size();
+  if (!visits || visits->size() + (parted ? 3 : 2) != length) {
     lines.push_back({.text = visits ? "Dieser Tag wurde inzwischen geändert. Bitte aktualisieren Sie die Liste."
                                     : visits.error().text});
     lines.resize(length);
@@ -95,8 +115,10 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
       filter_.now ? db::with_store(&DeploymentDb::rows_of, date, db::deployment_db::Filter()).value_or(*visits)
                   : *visits;
   const auto conflicts = conflicting(whole_day);
+  std::ranges::stable_partition(*visits, std::not_fn(is_above_today));
   std::int64_t travel = 0, breaks = 0;
   for (const DeploymentRow& visit : *visits) {
+    if (parted && lines.size() == visits->size() - above_today + 1) lines.push_back(lines.front());
     lines.push_back({.kind = Line::Kind::visit,
                      .visit = visit,
                      .patient = patient_of(visit),
@@ -126,7 +148,8 @@ std::size_t Listing::place_of(const std::string& day) const {
   const auto& days = overview_.days;
   if (days.empty()) return 0;
   const auto found = std::min(std::ranges::lower_bound(days, day, {}, &DayCount::day), days.end() - 1);
-  return starts_[static_cast<std::size_t>(found - days.begin())];
+  const std::size_t start = starts_[static_cast<std::size_t>(found - days.begin())];
+  return found->day == today_ && !last_night_.empty() ? start - last_night_.size() - 2 : start;
 }
 
 const char* status_tag(const DeploymentRow& visit) {
@@ -137,6 +160,14 @@ const char* status_tag(const DeploymentRow& visit) {
 const char* glyph(const DeploymentRow& visit) {
   const auto named = [&](const char* word) { return visit.patient_name.find(word) != std::string::npos; };
   return named("Meds") ? "[D]" : named("Injektion") ? "[I]" : "[S]";
+}
+
+std::optional<std::string> question_before_start(const DeploymentRow& visit, base::dates::DateTime now) {
+  const auto day = base::dates::parse_date(visit.service_date);
+  const auto start = base::dates::parse_time(visit.start_time);
+  if (!day || !start || *day != base::dates::day_of(now)) return {};
+  if (date::local_days(*day) + start->since_midnight <= now + std::chrono::hours(1)) return {};
+  return fmt::format("Beginnt erst um {} Uhr. Schon gemacht?", visit.start_time);
 }
 
 base::Result<std::string> absence_notice(base::dates::Date day) {

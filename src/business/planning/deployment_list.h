@@ -2,6 +2,8 @@
 
 #include <cstddef>
 #include <map>
+#include <optional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -24,17 +26,19 @@ struct Line {
 
 // It knows how long every day is, but reads a day only when one of its lines is asked for. So it opens as quickly with
 // years of visits as with a week's. Today is listed even when nobody is visited, or another day would stand in its
-// place.
+// place. Right above it stand last night's visits that still concern it, under their date.
 class Listing {
  public:
   Listing() = default;
   // The day that will be asked for first is read at once.
-  static base::Result<Listing> load(const db::deployment_db::Filter& filter, const std::string& first_day = "");
+  static base::Result<Listing> load(const db::deployment_db::Filter& filter, const std::string& first_day = "",
+                                    base::dates::DateTime moment = base::dates::now());
 
   const db::deployment_db::Overview& overview() const { return overview_; }
   std::size_t size() const { return starts_.back(); }
   Line at(std::size_t place);
-  // Where that day begins, or else the next one that has visits, or else the last one.
+  // Where that day begins, or else the next one that has visits, or else the last one. Today begins with last night's
+  // visits above it.
   std::size_t place_of(const std::string& day) const;
   std::string patient_of(const DeploymentRow& visit) const;  // told apart from others of that name
 
@@ -46,12 +50,18 @@ class Listing {
   db::deployment_db::Overview overview_;
   std::vector<models::staff::StaffRow> members_;
   models::person::Namesakes patients_, staff_;  // those who share a name
-  std::vector<std::size_t> starts_ = {0};       // of each day, and the end of the last
+  std::string today_;
+  std::set<std::int64_t> last_night_;      // the visits above today
+  std::vector<std::size_t> starts_ = {0};  // of each day, and the end of the last
   std::map<std::size_t, std::vector<Line>> read_;
 };
 
 const char* status_tag(const DeploymentRow& visit);
 const char* glyph(const DeploymentRow& visit);
+
+// What to ask before a visit counts as done that begins much later on that day. Nothing where that is no question.
+std::optional<std::string> question_before_start(const DeploymentRow& visit,
+                                                 base::dates::DateTime now = base::dates::now());
 
 // Who is away on that day; empty when nobody is.
 base::Result<std::string> absence_notice(base::dates::Date day);

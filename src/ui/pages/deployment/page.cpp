@@ -150,8 +150,10 @@ class DeploymentPage : public Page {
     day_in_sight_ = visit.service_date;
     auto& status = make<Choice<std::string>>(choices_of({planned, done, cancelled}));
     status.select(visit.status);
-    status.on_change(
-        [this, &status, visit] { changed(with_store(&DeploymentDb::set_status, visit, *status.chosen())); });
+    status.on_change([this, &status, visit] {
+      const std::string wanted = *status.chosen();
+      wanted == done ? ask_if_early(visit, on(&DeploymentPage::set_status, visit, wanted)) : set_status(visit, wanted);
+    });
     Gtk::Box& cells = cells_of(line);
     cells.set_valign(Gtk::Align::CENTER);
     cells.set_can_target(false);  // or dragging would mark its text
@@ -174,15 +176,32 @@ class DeploymentPage : public Page {
   void confirm(const DeploymentRow& visit) {
     // It may have another day by now.
     if (!status_.report(db::deployment_db::may_be_done(visit.service_date), {}, {})) return refresh_deployment_list();
+    ask_if_early(visit, on(&DeploymentPage::confirm_visit, visit));
+  }
+  void confirm_visit(const DeploymentRow& visit) {
     show_visit_confirm_dialog(this, visit, listing_.patient_of(visit),
                               on(&DeploymentPage::changed, Result<>(), std::string()));
   }
 
+  void set_status(const DeploymentRow& visit, const std::string& status) {
+    changed(with_store(&DeploymentDb::set_status, visit, status));
+  }
+
+  // Last night's visit and tonight's are often the same patient's.
+  void ask_if_early(const DeploymentRow& visit, const sigc::slot<void()>& work) {
+    const auto question = question_before_start(visit);
+    if (!question) return work();
+    refresh_deployment_list();  // the drop-down shows what is stored
+    ask(this, {*question, told(visit), "Ja", "Nein"}, work);
+  }
+
+  std::string told(const DeploymentRow& visit) const {
+    return fmt::format("{}, {}, {} – {}", listing_.patient_of(visit), visit.service_date, visit.start_time,
+                       visit.end_time);
+  }
+
   void ask_first(const DeploymentRow& visit) {
-    ask(this,
-        {"Einsatz wirklich löschen?", fmt::format("{}, {}, {} – {}", listing_.patient_of(visit), visit.service_date,
-                                                  visit.start_time, visit.end_time)},
-        on(&DeploymentPage::remove, visit));
+    ask(this, {"Einsatz wirklich löschen?", told(visit)}, on(&DeploymentPage::remove, visit));
   }
   void remove(const DeploymentRow& visit) { changed(with_store(&DeploymentDb::remove, visit)); }
 
