@@ -56,8 +56,10 @@ void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
   if (!value_at<bool>(stored, 0)) throw changed_elsewhere();
 }
 
-// What becomes of a visit's status when it is planned for that day and patient.
-std::string status_after_move(const DeploymentRow& visit, const std::string& day, std::int64_t patient_id) {
+// What becomes of a visit's status when it is planned for that day and patient. `anew` tells that it also gets another
+// member or time.
+std::string status_after_move(const DeploymentRow& visit, const std::string& day, std::int64_t patient_id,
+                              bool anew = false) {
   const bool other_day = day != visit.service_date;
   if (visit.status == models::deployment::done) {
     // A day that cannot be read can still be mended.
@@ -67,8 +69,8 @@ std::string status_after_move(const DeploymentRow& visit, const std::string& day
     if (other_day) take(may_be_done(day));
   }
   const bool is_over = day < base::dates::format(base::dates::today());
-  return visit.status == models::deployment::cancelled && other_day && !is_over ? models::deployment::planned
-                                                                                : visit.status;
+  return visit.status == models::deployment::cancelled && (other_day || anew) && !is_over ? models::deployment::planned
+                                                                                          : visit.status;
 }
 
 // Who came and when is often corrected after the visit was confirmed. Its confirmation must not go on telling
@@ -128,7 +130,10 @@ Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& r
     Deployment stamped = deployment;
     if (deployment.id != 0) {
       expect_unchanged(take(row_of(deployment.id)), read);
-      stamped.status = status_after_move(read, base::dates::format(deployment.service_date), deployment.patient_id);
+      const bool anew = deployment.staff_id != read.staff_id || deployment.start_time != read.start_time ||
+                        deployment.end_time != read.end_time;
+      stamped.status =
+          status_after_move(read, base::dates::format(deployment.service_date), deployment.patient_id, anew);
     }
     stamped.created_at = stamped.updated_at = base::dates::now();
     const std::string change = update_by_id("deployments", columns_of<Deployment>({"id", "created_at"}));

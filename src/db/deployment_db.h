@@ -44,7 +44,7 @@ class DeploymentDb {
   // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written. A visit that is done
   // stays on its day and with its patient; a cancelled one is planned anew when it moves to a day that is not over.
   // `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody else has
-  // changed it.
+  // changed it. Another member or time also plans a cancelled one anew.
   Result<> save(const Deployment& deployment, const DeploymentRow& read = {});
   // These are decided at a look, so they refuse a visit that has another patient, member, day or time than was `seen`.
   Result<> set_status(const DeploymentRow& seen, const std::string& status);

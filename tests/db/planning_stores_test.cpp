@@ -128,9 +128,10 @@ TEST_F(PlanningStores, AVisitLeavesItsStatusBehindWhenItMoves) {
     const char* then;  // nothing where it stays as it is
   };
   for (const Case& each : {Case{"storniert", -1, 1, 1, "geplant"}, Case{"storniert", -1, 0, 1, "geplant"},
-                           Case{"storniert", 1, -1, 1, "storniert"}, Case{"storniert", 1, 1, 2, "storniert"},
-                           Case{"geplant", 0, 1, 2, "geplant"}, Case{"erledigt", -1, -1, 1, "erledigt"},
-                           Case{"erledigt", -1, 0, 1, nullptr}, Case{"erledigt", -1, -1, 2, nullptr}}) {
+                           Case{"storniert", 1, -1, 1, "storniert"}, Case{"storniert", 0, 0, 2, "geplant"},
+                           Case{"storniert", -1, -1, 2, "storniert"}, Case{"geplant", 0, 1, 2, "geplant"},
+                           Case{"erledigt", -1, -1, 1, "erledigt"}, Case{"erledigt", -1, 0, 1, nullptr},
+                           Case{"erledigt", -1, -1, 2, nullptr}}) {
     SCOPED_TRACE(fmt::format("{} {} {} {}", each.status, each.from, each.to, each.patient));
     for (const bool dragged : {false, true}) {
       if (dragged && each.patient == 2) continue;
@@ -151,6 +152,13 @@ TEST_F(PlanningStores, AVisitLeavesItsStatusBehindWhenItMoves) {
     }
   }
   EXPECT_FALSE(deployments.save({.id = 99, .staff_id = 2, .patient_id = 1}));
+
+  database.exec("DELETE FROM deployments");
+  plan(1, 1, base::dates::format(base::dates::today()), "08:00", "09:00", "storniert");
+  auto noted = take(deployments.get_all()).front();
+  noted.notes = "Krankenhaus";
+  ASSERT_TRUE(deployments.save(noted, *take(deployments.row_of(noted.id))));
+  EXPECT_EQ(value("SELECT status || notes FROM deployments"), "storniertKrankenhaus");
 }
 
 TEST_F(PlanningStores, AConfirmationHoldsOnlyWithItsVisit) {
