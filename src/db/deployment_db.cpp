@@ -50,8 +50,8 @@ void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
   SQLite::Statement stored =
       query(connection,
             "SELECT patient_id IS ?2 AND staff_id IS ?3 AND service_date IS ?4 AND start_time IS "
-            "?5 AND end_time IS ?6 FROM deployments WHERE id = ?1",
-            seen.id, seen.patient_id, seen.staff_id, seen.service_date, seen.start_time, seen.end_time);
+            "?5 AND end_time IS ?6 AND status IS ?7 FROM deployments WHERE id = ?1",
+            seen.id, seen.patient_id, seen.staff_id, seen.service_date, seen.start_time, seen.end_time, seen.status);
   if (!stored.executeStep()) throw base::Failure({"Dieser Einsatz wurde inzwischen gelöscht."});
   if (!value_at<bool>(stored, 0)) throw changed_elsewhere();
 }
@@ -143,13 +143,17 @@ Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& r
   });
 }
 
+Result<> DeploymentDb::expect_status(const DeploymentRow& seen) const {
+  return attempt([&] {
+    const auto stored = take(row_of(seen.id));
+    if (stored && stored->status != seen.status) throw changed_elsewhere();
+  });
+}
+
 Result<> DeploymentDb::change(const DeploymentRow& seen, const std::function<void()>& write) {
   return attempt([&] {
     Transaction as_seen(*connection_);
     expect_as_seen(*connection_, seen);
-    // What took place is not taken back from a list that does not show it yet.
-    const std::string status = take(row_of(seen.id)).value_or(seen).status;
-    if (status == models::deployment::done && seen.status != status) throw changed_elsewhere();
     write();
     as_seen.commit();
   });
@@ -163,14 +167,10 @@ Result<> DeploymentDb::set_status(const DeploymentRow& seen, const std::string& 
 }
 
 Result<> DeploymentDb::move_to_date(const DeploymentRow& seen, const std::string& day) {
-  return attempt([&] {
-    Transaction as_seen(*connection_);
-    expect_as_seen(*connection_, seen);
-    const std::string status = status_after_move(take(row_of(seen.id)).value(), day, seen.patient_id);
+  return change(seen, [&] {
     execute(*connection_,
             "UPDATE deployments SET service_date = ?2, status = ?3, updated_at = datetime('now') WHERE id = ?1",
-            seen.id, day, status);
-    as_seen.commit();
+            seen.id, day, status_after_move(seen, day, seen.patient_id));
   });
 }
 

@@ -46,7 +46,10 @@ class DeploymentDb {
   // `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody else has
   // changed it. Another member or time also plans a cancelled one anew.
   Result<> save(const Deployment& deployment, const DeploymentRow& read = {});
-  // These are decided at a look, so they refuse a visit that has another patient, member, day or time than was `seen`.
+  // Whoever opens the form of a visit that looks cancelled does not mean one that is planned again.
+  Result<> expect_status(const DeploymentRow& seen) const;
+  // These are decided at a look, so they refuse a visit that has another patient, member, day, time or status than was
+  // `seen`.
   Result<> set_status(const DeploymentRow& seen, const std::string& status);
   Result<> move_to_date(const DeploymentRow& seen, const std::string& day);
   Result<> swap_times(const DeploymentRow& one, const DeploymentRow& other);  // the days stay

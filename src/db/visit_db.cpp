@@ -57,7 +57,8 @@ Result<VisitDb> VisitDb::open(const std::filesystem::path& file) {
   });
 }
 
-Result<> VisitDb::confirm(const VisitConfirmation& visit, const std::optional<VisitConfirmation>& read) {
+Result<> VisitDb::confirm(const VisitConfirmation& visit, const std::optional<VisitConfirmation>& read,
+                          const std::string& status) {
   return attempt([&] {
     Transaction both(*connection_);
     write(*connection_, visit, read);
@@ -67,7 +68,8 @@ Result<> VisitDb::confirm(const VisitConfirmation& visit, const std::optional<Vi
                                                               .staff_id = visit.staff_id,
                                                               .service_date = visit.visit_date,
                                                               .start_time = visit.start_time,
-                                                              .end_time = visit.end_time}));
+                                                              .end_time = visit.end_time,
+                                                              .status = status}));
     both.commit();
     fmt::print(stderr, "[VISIT] Besuch bestätigt für Patient {}\n", visit.patient_id);
   });

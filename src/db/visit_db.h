@@ -20,8 +20,10 @@ class VisitDb {
   static Result<VisitDb> open(const std::filesystem::path& file = data_dir::db_path());
 
   // Stores it, and its deployment is done: both or neither. A second confirmation of a deployment replaces the one that
-  // was `read`, but for `created_at`. Refused where somebody else has changed either.
-  Result<> confirm(const VisitConfirmation& visit, const std::optional<VisitConfirmation>& read = {});
+  // was `read`, but for `created_at`. Refused where somebody else has changed either; `status` is the one that the
+  // deployment was seen with.
+  Result<> confirm(const VisitConfirmation& visit, const std::optional<VisitConfirmation>& read = {},
+                   const std::string& status = models::deployment::planned);
 
   Result<std::optional<VisitConfirmation>> confirmation_of(std::int64_t deployment_id) const;
 

@@ -110,13 +110,37 @@ TEST_F(PlanningStores, AVisitIsNotDoneBeforeItsDay) {
   EXPECT_TRUE(deployments.set_status(take(deployments.row_of(1)).value(), "erledigt"));
 }
 
-TEST_F(PlanningStores, WhatWasDoneMeanwhileIsNeitherCancelledNorDeleted) {
-  plan(1, 1, "2025-03-04", "08:00", "09:00");
-  const auto planned = take(deployments.row_of(1)).value();
-  take(deployments.set_status(planned, "erledigt"));
-  EXPECT_FALSE(deployments.set_status(planned, "storniert") || deployments.remove(planned));
-  const auto done = take(deployments.row_of(1)).value();
-  EXPECT_TRUE(deployments.set_status(done, "storniert") && deployments.remove(done));
+TEST_F(PlanningStores, NothingIsDecidedFromAnOlderStatus) {
+  const std::string today = base::dates::format(base::dates::today());
+  for (const char* start : {"08:00", "10:00"}) plan(1, 1, today, start, "11:00");
+  auto visits = take(VisitDb::open());
+  const auto decisions = [&](const models::deployment::DeploymentRow& seen) {
+    const auto other = take(deployments.row_of(2)).value();
+    return std::vector{deployments.expect_status(seen),
+                       deployments.set_status(seen, "storniert"),
+                       deployments.set_status(seen, "geplant"),
+                       deployments.move_to_date(seen, today),
+                       deployments.swap_times(seen, other),
+                       deployments.swap_times(other, seen),
+                       visits.confirm({.deployment_id = 1,
+                                       .patient_id = 1,
+                                       .staff_id = 1,
+                                       .visit_date = today,
+                                       .start_time = "08:00",
+                                       .end_time = "11:00"},
+                                      {}, seen.status),
+                       deployments.remove(seen)};
+  };
+  for (const auto& [shown, stored] :
+       {std::pair{"geplant", "erledigt"}, {"storniert", "geplant"}, {"geplant", "storniert"}}) {
+    SCOPED_TRACE(stored);
+    db::execute(database, "UPDATE deployments SET status = ?1 WHERE id = 1", shown);
+    const auto seen = take(deployments.row_of(1)).value();
+    db::execute(database, "UPDATE deployments SET status = ?1 WHERE id = 1", stored);
+    for (const auto& decided : decisions(seen)) EXPECT_FALSE(decided);
+    EXPECT_EQ(value("SELECT status || start_time FROM deployments"), stored + std::string("08:00"));
+  }
+  EXPECT_TRUE(deployments.remove(take(deployments.row_of(1)).value()));
 }
 
 TEST_F(PlanningStores, AVisitLeavesItsStatusBehindWhenItMoves) {
@@ -254,10 +278,10 @@ TEST_F(PlanningStores, AVisitHasOneConfirmationAndIsDoneWithIt) {
                                          .visit_date = "2025-03-04",
                                          .start_time = "08:00",
                                          .end_time = "09:00"};
-  ASSERT_TRUE(visits.confirm(visit));
+  ASSERT_TRUE(visits.confirm(visit, {}, "storniert"));
   visit.confirmed_by = "Tochter";
-  EXPECT_FALSE(visits.confirm(visit)) << "somebody else has done so";
-  ASSERT_TRUE(visits.confirm(visit, take(visits.confirmation_of(1))));
+  EXPECT_FALSE(visits.confirm(visit, {}, "erledigt")) << "somebody else has done so";
+  ASSERT_TRUE(visits.confirm(visit, take(visits.confirmation_of(1)), "erledigt"));
   EXPECT_EQ(value("SELECT status FROM deployments"), "erledigt");
 
   visit.deployment_id = 2;

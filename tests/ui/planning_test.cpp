@@ -191,6 +191,10 @@ TEST_F(PlanningPages, NothingHappensToAVisitThatIsNoLongerAsItWasSeen) {
   }
   EXPECT_TRUE(shows("Anna Meier - 09:00")) << "the list shows it as it is";
   EXPECT_EQ(value("SELECT status || (SELECT count(*) FROM visit_confirmations) FROM deployments"), "geplant0");
+  database.exec("UPDATE deployments SET status = 'storniert'");
+  click("Bearbeiten");
+  EXPECT_TRUE(shows("inzwischen anderswo geändert") && shows("[CRT]"));
+  EXPECT_EQ(windows().size(), 1u);
   click("Löschen");
   EXPECT_TRUE(shows("Maria Becker, " + std::string(today) + ", 08:00 – 09:00"));
 }

@@ -110,7 +110,7 @@ class ConfirmForm : public FormWindow {
                                                        .end_time = visit_.end_time,
                                                        .confirmed_by = confirmed_by_.typed(),
                                                        .notes = notes_.typed()},
-                      earlier_);
+                      earlier_, visit_.status);
   }
 
   DeploymentRow visit_;

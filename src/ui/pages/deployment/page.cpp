@@ -165,6 +165,8 @@ class DeploymentPage : public Page {
   }
 
   void edit(const std::optional<DeploymentRow>& visit) {
+    if (visit && !status_.report(with_store(&DeploymentDb::expect_status, *visit), {}, {}))
+      return refresh_deployment_list();
     show_deployment_dialog(this, visit, on(&DeploymentPage::stored_on, visit ? visit->service_date : ""));
   }
 
