@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
+#include "business/planning/deployment_list.h"
 #include "business/planning/roster.h"
 
 #include "support/hand.h"
@@ -281,6 +282,52 @@ TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {
   EXPECT_EQ(typed("Bestätigt von:") + typed("Notizen:"), "Anna Meier");
   click("Besuch bestätigen");
   EXPECT_EQ(value("SELECT group_concat(visit_date || notes) FROM visit_confirmations"), today);
+}
+
+TEST_F(PlanningPages, TonightsVisitIsNotConfirmedInPlaceOfLastNights) {
+  plan(1, 1, today, "23:59", "06:00");
+  const auto visit = base::take(deployments.row_of(1)).value();
+  if (!business::deployment_list::question_before_start(visit)) GTEST_SKIP() << "it begins within the hour";
+  open("deployment");
+  finish_work();
+  click("Bestätigen");
+  EXPECT_TRUE(shows("Beginnt erst um 23:59 Uhr. Schon gemacht?"));
+  click("Nein");
+  EXPECT_EQ(windows().size(), 1u);
+  for (const char* answer : {"Nein", "Ja"}) {
+    all<Gtk::DropDown>().back()->set_selected(1);
+    EXPECT_TRUE(shows("Schon gemacht?"));
+    EXPECT_EQ(all<Gtk::DropDown>().back()->get_selected(), 0u) << "until it is answered";
+    click(answer);
+    finish_work();
+    EXPECT_EQ(value("SELECT status FROM deployments"), answer == std::string("Ja") ? "erledigt" : "geplant");
+  }
+}
+
+TEST_F(PlanningPages, NothingIsPlannedForADayThatIsOverWithoutAQuestion) {
+  const std::string yesterday = base::dates::format(base::dates::days_after(base::dates::today(), -1));
+  const std::string question = "Der " + yesterday + " ist schon vorbei.";
+  open("deployment");
+  click("Neuer Einsatz");
+  type("Patienten-ID:", "1");
+  type("Mitarbeiter-ID:", "1");
+  type("Datum (YYYY-MM-DD):", yesterday);
+  click("Speichern");
+  EXPECT_TRUE(shows(question));
+  click("Nein");
+  EXPECT_EQ(typed("Datum (YYYY-MM-DD):") + value("SELECT count(*) FROM deployments"), yesterday + "0");
+  click("Speichern");
+  click("Ja");
+  EXPECT_EQ(value("SELECT service_date FROM deployments"), yesterday);
+
+  plan(2, 2, today, "10:00", "11:00");
+  click("↻");
+  for (const auto& [answer, day] : {std::pair("Nein", today), std::pair("Ja", yesterday)}) {
+    EXPECT_TRUE(drop_on(yesterday, "Otto Krause"));
+    EXPECT_TRUE(shows(question));
+    click(answer);
+    EXPECT_EQ(value("SELECT service_date FROM deployments WHERE id = 2"), day);
+  }
 }
 
 TEST_F(PlanningPages, WhoLeftTheServiceIsOfferedOnlyForTheVisitsSheHas) {

@@ -170,6 +170,12 @@ std::optional<std::string> question_before_start(const DeploymentRow& visit, bas
   return fmt::format("Beginnt erst um {} Uhr. Schon gemacht?", visit.start_time);
 }
 
+std::optional<std::string> question_about_past(const std::string& day) {
+  const auto date = base::dates::parse_date(day);
+  if (!date || *date >= base::dates::today()) return {};
+  return fmt::format("Der {} ist schon vorbei. Trotzdem dort planen?", day);
+}
+
 base::Result<std::string> absence_notice(base::dates::Date day) {
   return db::with_store(&db::absence_db::AbsenceDb::all_active_on, day).map([](const auto& absences) {
     const auto namesakes = db::with_store(&PatientDb::namesakes).value_or(Namesakes());

@@ -63,6 +63,9 @@ const char* glyph(const DeploymentRow& visit);
 std::optional<std::string> question_before_start(const DeploymentRow& visit,
                                                  base::dates::DateTime now = base::dates::now());
 
+// What to ask before a visit is planned for a day that is over, such as one of last January. Nothing for any other day.
+std::optional<std::string> question_about_past(const std::string& day);
+
 // Who is away on that day; empty when nobody is.
 base::Result<std::string> absence_notice(base::dates::Date day);
 

@@ -1,5 +1,6 @@
 #include "ui/pages/deployment/dialogs.h"
 
+#include "business/planning/deployment_list.h"
 #include "db/deployment_db.h"
 #include "db/staff_db.h"
 #include "db/visit_db.h"
@@ -10,6 +11,7 @@ namespace ui::deployment {
 namespace {
 
 using namespace kit;
+using business::deployment_list::question_about_past;
 using db::deployment_db::DeploymentDb;
 using db::visit_db::VisitDb;
 using person_field::PersonField;
@@ -58,17 +60,19 @@ class DeploymentForm : public FormWindow {
  private:
   Result<> store() override {
     const std::int64_t patient = take(patient_.value());
-    return with_store(&DeploymentDb::save,
-                      models::deployment::Deployment{.id = stored_.id,
-                                                     .staff_id = take(member_.value()),
-                                                     .patient_id = patient,
-                                                     .service_date = take(date_.value()),
-                                                     .start_time = time_in(start_),
-                                                     .end_time = time_in(end_),
-                                                     .notes = notes_.typed(),
-                                                     .travel_time_minutes = take(travel_.optional_value()).value_or(0),
-                                                     .break_time_minutes = take(break_.optional_value()).value_or(0)},
-                      stored_);
+    const models::deployment::Deployment visit{.id = stored_.id,
+                                               .staff_id = take(member_.value()),
+                                               .patient_id = patient,
+                                               .service_date = take(date_.value()),
+                                               .start_time = time_in(start_),
+                                               .end_time = time_in(end_),
+                                               .notes = notes_.typed(),
+                                               .travel_time_minutes = take(travel_.optional_value()).value_or(0),
+                                               .break_time_minutes = take(break_.optional_value()).value_or(0)};
+    const std::string day = base::dates::format(visit.service_date);
+    if (const auto question = question_about_past(day); question && day != stored_.service_date)
+      confirm({*question, "", "Ja", "Nein"});
+    return with_store(&DeploymentDb::save, visit, stored_);
   }
 
   const DeploymentRow stored_;

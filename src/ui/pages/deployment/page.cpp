@@ -209,9 +209,14 @@ class DeploymentPage : public Page {
 
   bool move(const std::string& day, std::int64_t dropped) {
     if (dropped != dragged_.id) return false;
-    changed(with_store(&DeploymentDb::move_to_date, dragged_, day),
-            fmt::format("Verschoben: {} auf den {}.", listing_.patient_of(dragged_), day));
+    const auto question = day == dragged_.service_date ? std::nullopt : question_about_past(day);
+    const auto work = on(&DeploymentPage::move_to, dragged_, day);
+    question ? ask(this, {*question, told(dragged_), "Ja", "Nein"}, work) : work();
     return true;
+  }
+  void move_to(const DeploymentRow& visit, const std::string& day) {
+    changed(with_store(&DeploymentDb::move_to_date, visit, day),
+            fmt::format("Verschoben: {} auf den {}.", listing_.patient_of(visit), day));
   }
 
   bool swap(const DeploymentRow& target, std::int64_t dropped) {
