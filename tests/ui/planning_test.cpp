@@ -304,6 +304,21 @@ TEST_F(PlanningPages, TonightsVisitIsNotConfirmedInPlaceOfLastNights) {
   }
 }
 
+TEST_F(PlanningPages, WhoeverIsLoggedInConfirmsTheVisit) {
+  plan(1, 1, today, "00:00", "00:10");
+  log_in("admin");
+  const std::string user = state.get_current_user()->display_name;
+  open("deployment");
+  finish_work();
+  click("Bestätigen");
+  EXPECT_EQ(typed("Bestätigt von:"), user);
+  click("Besuch bestätigen");
+  state.set_current_patient_id(1);
+  open("patient_detail");
+  click("Besuche");
+  EXPECT_TRUE(shows("Anna Meier (bestätigt von " + user + ")"));
+}
+
 TEST_F(PlanningPages, NothingIsPlannedForADayThatIsOverWithoutAQuestion) {
   const std::string yesterday = base::dates::format(base::dates::days_after(base::dates::today(), -1));
   const std::string question = "Der " + yesterday + " ist schon vorbei.";

@@ -86,13 +86,13 @@ class DeploymentForm : public FormWindow {
 
 class ConfirmForm : public FormWindow {
  public:
-  ConfirmForm(Gtk::Widget* owner, const DeploymentRow& visit, const std::string& patient)
+  ConfirmForm(Gtk::Widget* owner, const DeploymentRow& visit, const std::string& patient, const std::string& user)
       : FormWindow(owner, "Besuch bestätigen", "Besuch bestätigen"), visit_(visit) {
     add({text(rich("<b>Patient:</b> {}\n<b>Mitarbeiter:</b> {}\n<b>Datum:</b> {}\n<b>Zeit:</b> {} – {}", patient,
                    visit.staff_name, visit.service_date, visit.start_time, visit.end_time)),
          separator()});
     add_fields({{"Bestätigt von:", confirmed_by_}, {"Notizen:", notes_}});
-    confirmed_by_.set(visit.staff_name);
+    confirmed_by_.set(user.empty() ? visit.staff_name : user);
     const auto earlier = with_store(&VisitDb::confirmation_of, visit.id);
     if (!status_.report(earlier, {}, {}) || !*earlier) return;
     earlier_ = *earlier;
@@ -131,8 +131,8 @@ void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRo
 }
 
 void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, const std::string& patient,
-                               sigc::slot<void()> closed) {
-  windows::open<ConfirmForm>(owner, visit, patient).signal_hide().connect(std::move(closed));
+                               const std::string& user, sigc::slot<void()> closed) {
+  windows::open<ConfirmForm>(owner, visit, patient, user).signal_hide().connect(std::move(closed));
 }
 
 }  // namespace ui::deployment

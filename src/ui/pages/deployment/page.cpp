@@ -73,7 +73,9 @@ bool today_wanted = false;
 
 class DeploymentPage : public Page {
  public:
-  DeploymentPage() : Page("Einsatzplanung", "Planen Sie Einsätze und erfassen Sie Arbeits-, Wege- und Pausenzeiten.") {
+  explicit DeploymentPage(const app_state::AppState& state)
+      : Page("Einsatzplanung", "Planen Sie Einsätze und erfassen Sie Arbeits-, Wege- und Pausenzeiten."),
+        state_(state) {
     lines_.add_css_class("plain-lines");
     absences_.add_css_class("plain-lines");
     absences_.fit_rows(76);  // a large service always has dozens of patients in hospital
@@ -181,7 +183,8 @@ class DeploymentPage : public Page {
     ask_if_early(visit, on(&DeploymentPage::confirm_visit, visit));
   }
   void confirm_visit(const DeploymentRow& visit) {
-    show_visit_confirm_dialog(this, visit, listing_.patient_of(visit),
+    const auto user = state_.get_current_user();
+    show_visit_confirm_dialog(this, visit, listing_.patient_of(visit), user ? user->display_name : "",
                               on(&DeploymentPage::changed, Result<>(), std::string()));
   }
 
@@ -232,6 +235,7 @@ class DeploymentPage : public Page {
     refresh_deployment_list();
   }
 
+  app_state::AppState state_;
   Choice<bool> only_today_{Choices<bool>{{false, "Alle"}, {true, "Heute"}}};
   Choice<std::int64_t> member_;
   Label summary_;
@@ -249,7 +253,7 @@ class DeploymentPage : public Page {
 
 }  // namespace
 
-Page* create_deployment_page(const app_state::AppState&) { return &make<DeploymentPage>(); }
+Page* create_deployment_page(const app_state::AppState& state) { return &make<DeploymentPage>(state); }
 
 void open_today(const app_state::AppState& state) {
   today_wanted = true;

@@ -6,6 +6,7 @@
 #include "db/sis_db.h"
 #include "db/visit_db.h"
 #include "db/wound_db.h"
+#include "models/person.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/raster.h"
@@ -77,7 +78,11 @@ Item medication_card(const Medication& medicine) {
 }
 
 Item visit_card(const VisitConfirmation& visit) {
-  return visit_columns.cells({visit.visit_date, visit.start_time, visit.end_time, visit.staff_name, visit.notes});
+  using models::person::letters;
+  // Whoever was planned need not be the one who came.
+  const bool herself = visit.confirmed_by.empty() || letters(visit.confirmed_by) == letters(visit.staff_name);
+  const std::string member = visit.staff_name + (herself ? "" : " (bestätigt von " + visit.confirmed_by + ")");
+  return visit_columns.cells({visit.visit_date, visit.start_time, visit.end_time, member, visit.notes});
 }
 
 Item wound_card(const WoundRecord& wound) {
