@@ -22,12 +22,16 @@ CREATE INDEX IF NOT EXISTS idx_shifts_staff ON shifts(staff_id);)");
 Result<int> ShiftDb::upsert_shift(std::int64_t staff_id, base::dates::Date day, const std::string& shift_type,
                                   const std::string& notes, const std::string& seen) {
   return attempt([&] {
+    Transaction together(*connection_);
+    if (!query(*connection_, "SELECT 1 FROM staff WHERE id = ?1 AND active <> 0", staff_id).executeStep())
+      throw base::Failure({"Dieser Mitarbeiter ist nicht mehr aktiv."});
     const int written = execute(*connection_,
                                 "INSERT INTO shifts (staff_id, date, shift_type, notes) VALUES (?1, ?2, ?3, ?4) "
                                 "ON CONFLICT(staff_id, date, shift_type) DO UPDATE SET notes = ?4 "
                                 "WHERE notes IN ('', ?4, ?5)",
                                 staff_id, day, shift_type, notes, seen);
     if (written == 0) throw base::Failure({"Sie hat inzwischen anderswo eine andere Notiz bekommen."});
+    together.commit();
     return written;
   });
 }

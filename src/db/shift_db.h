@@ -33,7 +33,7 @@ class ShiftDb {
   static Result<ShiftDb> open(const std::filesystem::path& file = data_dir::db_path());
 
   // An entry that is there already takes the new note, but only in place of the one that was seen.
-  // The number of changed rows.
+  // Whoever left the service gets no shift. The number of changed rows.
   Result<int> upsert_shift(std::int64_t staff_id, base::dates::Date day, const std::string& shift_type,
                            const std::string& notes, const std::string& seen = "");
   // Both days belong to the range. By day and shift type, then as they were entered.

@@ -307,6 +307,8 @@ TEST_F(PlanningStores, AShiftIsHeldOnce) {
   const auto week = take(shifts.get_shifts_in_range(day("2025-03-03"), day("2025-03-09")));
   ASSERT_EQ(week.size(), 2u);
   EXPECT_EQ(std::tuple(week[1].id, week[1].shift_type, week[1].notes), std::tuple(1, "nacht", ""));
+  take(staff.set_active(1, false));
+  EXPECT_FALSE(assign("", "") || shifts.upsert_shift(1, day("2025-03-09"), "spaet", ""));
 }
 
 TEST_F(PlanningStores, OpenTasksAreReadDespiteDamage) {

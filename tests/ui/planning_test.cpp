@@ -390,8 +390,16 @@ TEST_F(PlanningPages, AShiftIsAssignedInTheWeekThatIsShown) {
     EXPECT_EQ(shows("inzwischen anderswo eine andere Notiz"), note == std::string("Auto 3"));
   }
   EXPECT_EQ(value("SELECT notes FROM shifts"), "Auto 3");
+  EXPECT_EQ(typed("Notiz (optional)"), "") << "the next member is not ill, too";
+  for (const char* answer : {"Nein", "Ja"}) {
+    click("Zuweisen");
+    EXPECT_TRUE(shows("Notiz „Auto 3“ wirklich löschen?"));
+    click(answer);
+    EXPECT_EQ(value("SELECT notes FROM shifts"), answer == std::string("Ja") ? "" : "Auto 3");
+  }
+  type("Notiz (optional)", "Auto 4");
   choose("Mitarbeiter:", "Schulz Bernd");
-  EXPECT_EQ(typed("Notiz (optional)"), "") << "the note was another member's";
+  EXPECT_EQ(typed("Notiz (optional)"), "Auto 4");
   click("Drucken");
   EXPECT_TRUE(shows("Dienstag:\n  Spät (14-22): Meier Anna"));
   click("OK");

@@ -1,5 +1,6 @@
 #include "ui/pages/dienstplan.h"
 
+#include "base/text.h"
 #include "business/planning/calendar.h"
 #include "business/planning/roster.h"
 #include "data_dir.h"
@@ -67,15 +68,19 @@ class DienstplanPage : public Page {
     empty_.set_valign(Gtk::Align::CENTER);
     Button& assign = button("Zuweisen", on(&DienstplanPage::assign)).suggested();
     add({head, grid_area_, empty_, status_,
-         as_form(row({captioned("Mitarbeiter:", member_.on_change(on(&DienstplanPage::forget_note))),
-                      captioned("Tag:", day_), captioned("Schicht:", shift_), wide(note_), assign}),
+         as_form(row({captioned("Mitarbeiter:", member_), captioned("Tag:", day_), captioned("Schicht:", shift_),
+                      wide(note_), assign}),
                  assign)});
     refill_each_day(*this);
   }
 
   void refill() override {
     const auto this_week = monday_of(base::dates::today());
-    if (monday_ == std::exchange(this_week_, this_week)) monday_ = this_week;
+    const bool turns = monday_ == std::exchange(this_week_, this_week) && monday_ != this_week;
+    if (turns) {
+      monday_ = this_week;
+      shift_.select("");  // it was chosen for the week before
+    }
     // Shifts are assigned in this week, also where it could not be read.
     heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading({.monday = monday_})));
     const auto week = load();
@@ -83,6 +88,7 @@ class DienstplanPage : public Page {
     picture_.set_visible(grid_area_.get_visible());
     empty_.set_visible(week && week->entries.empty());
     if (!week) return;
+    if (turns) status_.warn("Eine neue Woche hat begonnen: " + business::roster::heading(*week));
     entries_ = week->entries;
     replace_in(grid_, {week_grid(*week)});
     Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
@@ -105,11 +111,6 @@ class DienstplanPage : public Page {
     refill();
   }
 
-  // Who steps in for somebody is not "krank", too. A note that was not assigned yet is meant for whoever is chosen.
-  void forget_note() {
-    if (note_.typed() == assigned_note_) note_.set("");
-  }
-
   void assign() {
     const std::int64_t member = member_.chosen().value_or(0);
     const std::string shift = shift_.chosen().value_or("");
@@ -119,10 +120,17 @@ class DienstplanPage : public Page {
       return entry.staff_id == member && entry.date == base::dates::format(day) && entry.shift_type == shift;
     });
     const std::string seen = shown == entries_.end() ? "" : shown->notes;
-    const auto assigned = with_store(&db::shift_db::ShiftDb::upsert_shift, member, day, shift, note_.typed(), seen);
+    const auto work = on(&DienstplanPage::store, member, day, shift, note_.typed(), seen);
+    if (!note_.trimmed().empty() || base::text::trim(seen).empty()) return work();
+    ask(this, {fmt::format("Notiz „{}“ wirklich löschen?", seen), "", "Ja", "Nein"}, work);
+  }
+
+  void store(std::int64_t member, base::dates::Date day, const std::string& shift, const std::string& note,
+             const std::string& seen) {
+    const auto stored = with_store(&db::shift_db::ShiftDb::upsert_shift, member, day, shift, note, seen);
     refill();
-    if (!assigned) return status_.failed("Die Schicht konnte nicht gespeichert werden: " + assigned.error().text);
-    assigned_note_ = note_.typed();
+    if (!stored) return status_.failed("Die Schicht konnte nicht gespeichert werden: " + stored.error().text);
+    note_.set("");  // the next one is not "krank", too
   }
 
   void export_pdf() {
@@ -155,7 +163,6 @@ class DienstplanPage : public Page {
   Choice<int> day_;
   Choice<std::string> shift_;
   TextField note_{"Notiz (optional)"};
-  std::string assigned_note_;
 };
 
 }  // namespace
