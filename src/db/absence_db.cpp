@@ -1,5 +1,7 @@
 #include "db/absence_db.h"
 
+#include <fmt/format.h>
+
 #include "db/rows.h"
 
 using base::dates::Date;
@@ -54,14 +56,18 @@ Result<std::vector<PatientAbsence>> AbsenceDb::active_on(std::int64_t patient_id
 
 Result<std::vector<NamedAbsence>> AbsenceDb::all_active_on(Date day) const {
   return attempt([&] {
-    return read_rows(query(*connection_,
-                           "SELECT a.id, a.patient_id, a.from_date, a.to_date, a.reason, a.note, "
-                           "p.first_name || ' ' || p.last_name FROM patient_absences a "
-                           "JOIN patients p ON p.id = a.patient_id WHERE ?1 BETWEEN a.from_date AND a.to_date",
-                           day),
-                     [](const SQLite::Statement& row) {
-                       return NamedAbsence{row_to_absence(row), value_at<std::string>(row, 6)};
-                     });
+    static const std::string sql = fmt::format(R"(WITH RECURSIVE earlier(id, patient_id, from_date, to_date) AS (
+          SELECT id, patient_id, from_date, to_date FROM patient_absences WHERE ?1 BETWEEN from_date AND to_date
+          UNION SELECT earlier.id, later.patient_id, later.from_date, later.to_date
+          FROM earlier JOIN patient_absences later ON {})
+        SELECT a.id, a.patient_id, a.from_date, max(earlier.to_date), a.reason, a.note,
+          p.first_name || ' ' || p.last_name
+        FROM earlier JOIN patient_absences a ON a.id = earlier.id JOIN patients p ON p.id = a.patient_id
+        GROUP BY a.id ORDER BY a.id)",
+                                               goes_on);
+    return read_rows(query(*connection_, sql, day), [](const SQLite::Statement& row) {
+      return NamedAbsence{row_to_absence(row), value_at<std::string>(row, 6)};
+    });
   });
 }
 

@@ -66,7 +66,7 @@ Result<std::int64_t> TaskDb::insert(const Task& task) {
   });
 }
 
-Result<Reminders> TaskDb::remind(const std::vector<Task>& reminders) {
+Result<Reminders> TaskDb::remind(const std::vector<Task>& reminders, const std::vector<std::string>& outdated) {
   return attempt([&] {
     Reminders changes;
     auto open = open_by_key(*this);
@@ -75,7 +75,7 @@ Result<Reminders> TaskDb::remind(const std::vector<Task>& reminders) {
       return found != open.end() && say_the_same(found->second, task);
     };
     // Most of the time nothing is new, and then nobody has to wait for the write lock.
-    if (std::ranges::all_of(reminders, stands)) return changes;
+    if (outdated.empty() && std::ranges::all_of(reminders, stands)) return changes;
     Transaction together(*connection_);
     open = open_by_key(*this);
     for (Task task : reminders) {
@@ -91,6 +91,11 @@ Result<Reminders> TaskDb::remind(const std::vector<Task>& reminders) {
         ++changes.made;
       }
     }
+    for (const std::string& key : outdated)
+      changes.closed += static_cast<std::size_t>(
+          execute(*connection_,
+                  "UPDATE tasks SET status = 'erledigt', updated_at = ?2 WHERE status = 'offen' AND source_key = ?1",
+                  key, base::dates::now()));
     together.commit();
     return changes;
   });

@@ -18,6 +18,7 @@ using models::task::Task;
 struct Reminders {
   std::size_t made = 0;
   std::size_t renewed = 0;
+  std::size_t closed = 0;
 };
 
 // The to-do list. A task that is done stays in the table, but nothing reads it again.
@@ -26,8 +27,9 @@ class TaskDb {
   static Result<TaskDb> open(const std::filesystem::path& file = data_dir::db_path());
 
   Result<std::int64_t> insert(const Task& task);  // the new id
-  // Stores the reminders whose `source_key` no open task has, and brings the open ones up to date.
-  Result<Reminders> remind(const std::vector<Task>& reminders);
+  // Stores the reminders whose `source_key` no open task has, and brings the open ones up to date. Those with an
+  // outdated key are done.
+  Result<Reminders> remind(const std::vector<Task>& reminders, const std::vector<std::string>& outdated = {});
   // The number of changed rows.
   Result<int> complete(std::int64_t id);
   Result<int> remove(std::int64_t id);

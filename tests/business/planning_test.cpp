@@ -213,7 +213,7 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
     CREATE TABLE prescriptions (id INTEGER PRIMARY KEY, patient_id, prescription_type, valid_until, status);
     INSERT INTO prescriptions VALUES (1, 1, 'HKP', '2020-06-14', 'active'), (2, 1, NULL, '2020-06-14', 'active'),
       (3, 2, 'HKP', '2020-06-15', 'active'), (4, 1, 'HKP', '2020-06-14', 'expired'),
-      (5, 1, 'HKP', date('now', '+16 day'), 'active'), (6, 9, 'HKP', '2020-06-14', 'active'),
+      (5, 1, 'HKP', '2020-06-30', 'active'), (6, 9, 'HKP', '2020-06-14', 'active'),
       (7, 1, 'HKP', '2020-06-14', 'used_up'), (8, 1, 'Verband', '2020-06-15', 'used_up');
     CREATE TABLE wound_records (id INTEGER PRIMARY KEY, patient_id, wound_type, wound_location, recorded_at);
     INSERT INTO wound_records VALUES (1, 1, 'Ulcus', 'Ferse', '2020-01-01 08:00:00'),
@@ -223,9 +223,9 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
       (1, 'SGB V', '2020-01-01', '2020-12-31', 500, 499.9 + 0.03 + 0.07),
       (1, 'SGB V', '2019-01-01', '2020-06-14', 500, 500),
       (2, 'SGB XI', '2020-01-01', '2020-12-31', 500, 449), (2, 'SGB V', '2020-01-01', '2020-12-31', 0, 10);
-    CREATE TABLE patient_absences (id INTEGER PRIMARY KEY, patient_id, to_date);
-    INSERT INTO patient_absences VALUES (1, 2, date('now', '+3 day')), (2, 2, date('now', '+5 day')),
-      (3, 2, date('now', '-1 day')))");
+    CREATE TABLE patient_absences (id INTEGER PRIMARY KEY, patient_id, from_date, to_date);
+    INSERT INTO patient_absences VALUES (1, 2, '2020-06-01', '2020-06-18'), (2, 2, '2020-06-20', '2020-06-20'),
+      (3, 2, '2020-06-10', '2020-06-14'))");
   const auto now = *base::dates::parse_datetime("2020-06-15 12:00:00");
   EXPECT_EQ(take(generate_reminder_tasks(now)).made, 7u);
 
@@ -244,12 +244,12 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
              "(Zeitraum ab 2020-01-01)|normal|",
              "budget:1:SGB V:2020-01-01|Budget SGB V: 100 % verbraucht|500.00 € von 500.00 € aufgebraucht "
              "(Zeitraum ab 2020-01-01)|hoch|",
-             fmt::format(
-                 "absence:1|Abwesenheit endet am {0}|Otto Krause — Einsatzplanung für die Rückkehr prüfen|normal|{0}",
-                 value("SELECT to_date FROM patient_absences"))}));
+             "absence:1|Abwesenheit endet am 2020-06-18|Otto Krause — Einsatzplanung für die Rückkehr prüfen|normal|"
+             "2020-06-18"}));
 
   const auto run_on = [](const char* time) {
-    const auto [made, renewed] = take(generate_reminder_tasks(*base::dates::parse_datetime(time)));
+    const auto [made, renewed, closed] = take(generate_reminder_tasks(*base::dates::parse_datetime(time)));
+    EXPECT_EQ(closed, 0u);
     return fmt::format("{} made, {} renewed", made, renewed);
   };
   EXPECT_EQ(run_on("2020-06-15 12:00:00"), "0 made, 0 renewed");
@@ -264,6 +264,24 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
                   "WHERE source_key IN ('prescription:8', 'wound:3', 'budget:1:SGB V:2020-01-01')"),
             "Verordnung läuft ab: Verband 2999-06-20|Wundkontrolle fällig: Ulcus an Knie 2020-06-15|"
             "Budget SGB V: 120 % verbraucht 600.00 € von 500.00 € aufgebraucht (Zeitraum ab 2020-01-01)");
+}
+
+TEST_F(Planning, AnAbsenceEndsWithTheOneThatGoesOnFromIt) {
+  const auto open_on = [&](const char* time) {
+    take(generate_reminder_tasks(*base::dates::parse_datetime(time)));
+    return value("SELECT ifnull(group_concat(source_key || ' ' || due_date), '') FROM tasks WHERE status = 'offen'");
+  };
+  database.exec(R"(INSERT INTO patient_absences (patient_id, from_date, to_date) VALUES (2, '2025-03-01', '2025-03-04'),
+    (1, '2025-01-01', '2025-12-31'), (1, '2025-03-02', '2025-03-05'))");
+  EXPECT_EQ(open_on("2025-03-02 00:05:00"), "absence:1 2025-03-04,absence:3 2025-03-05") << "one lies within another";
+  database.exec(R"(INSERT INTO patient_absences (patient_id, from_date, to_date) VALUES (2, '2025-03-05', '2025-03-08'),
+    (2, '2025-03-08', '2025-03-20'), (2, '2025-03-22', '2025-03-25'))");
+  EXPECT_EQ(business::deployment_list::absence_notice(day("2025-03-04")),
+            "Abwesend: Otto Krause (bis 2025-03-20), Maria Becker (bis 2025-12-31), Maria Becker (bis 2025-03-05) — "
+            "Einsätze entsprechend anpassen!");
+  EXPECT_EQ(open_on("2025-03-02 00:05:00"), "absence:3 2025-03-05");
+  database.exec("DELETE FROM patient_absences WHERE id = 3");
+  EXPECT_EQ(open_on("2025-03-17 00:05:00"), "absence:5 2025-03-20");
 }
 
 TEST(TaskOrder, IsByDateThenPriority) {

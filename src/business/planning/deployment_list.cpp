@@ -180,9 +180,12 @@ base::Result<std::string> absence_notice(base::dates::Date day) {
   return db::with_store(&db::absence_db::AbsenceDb::all_active_on, day).map([](const auto& absences) {
     const auto namesakes = db::with_store(&PatientDb::namesakes).value_or(Namesakes());
     std::vector<std::string> away;
-    for (const db::absence_db::NamedAbsence& named : absences)
-      away.push_back(fmt::format("{} (bis {})", namesakes.told_apart(named.patient_name, named.absence.patient_id),
-                                 base::dates::format(named.absence.to_date)));
+    for (const db::absence_db::NamedAbsence& named : absences) {
+      std::string told = fmt::format("{} (bis {})", namesakes.told_apart(named.patient_name, named.absence.patient_id),
+                                     base::dates::format(named.absence.to_date));
+      // Where one absence goes on from another, both may cover the day.
+      if (std::ranges::find(away, told) == away.end()) away.push_back(std::move(told));
+    }
     if (away.empty()) return std::string();
     return fmt::format("Abwesend: {} — Einsätze entsprechend anpassen!", base::text::join(away, ", "));
   });

@@ -5,6 +5,8 @@
 
 #include <fmt/format.h>
 
+#include "db/absence_db.h"
+#include "db/rows.h"
 #include "models/budget.h"
 
 namespace business::task_rules {
@@ -31,7 +33,18 @@ class Run {
     connection_.exec("CREATE TEMP VIEW open_reminders AS SELECT source_key FROM main.tasks WHERE status = 'offen'");
   }
 
-  std::vector<Task> suggestions() && {
+  // The keys of open reminders of absences that were deleted, or go on in another one.
+  std::vector<std::string> outdated() {
+    if (!db::has_table(connection_, "patient_absences")) return {};
+    return db::read_rows(
+        db::query(connection_, fmt::format(R"(SELECT source_key FROM open_reminders WHERE source_key GLOB 'absence:*'
+          AND source_key NOT IN (SELECT 'absence:' || id FROM patient_absences earlier
+            WHERE NOT EXISTS (SELECT 1 FROM patient_absences later WHERE {})))",
+                                           db::absence_db::goes_on)),
+        [](const SQLite::Statement& row) { return db::value_at<std::string>(row, 0); });
+  }
+
+  std::vector<Task> suggestions() {
     prescriptions_expiring();
     wounds_stale();
     budgets_exhausted();
@@ -45,7 +58,7 @@ class Run {
         "prescriptions", R"(SELECT p.id, p.patient_id, p.prescription_type, p.valid_until,
         pt.first_name || ' ' || pt.last_name FROM prescriptions p JOIN patients pt ON pt.id = p.patient_id
         WHERE (p.status = 'active' OR p.status = 'used_up' AND p.valid_until >= ?1)
-          AND (p.valid_until <= date('now', '+14 day') OR 'prescription:' || p.id IN open_reminders))",
+          AND (p.valid_until <= date(?1, '+14 day') OR 'prescription:' || p.id IN open_reminders))",
         [&](Row row) -> Task {
           const auto last_day = base::dates::parse_date(row.text(3));
           return {.patient_id = row.id(1),
@@ -97,21 +110,27 @@ class Run {
   }
 
   void absences_ending() {
-    suggest("patient_absences", R"(SELECT a.id, a.patient_id, a.to_date, pt.first_name || ' ' || pt.last_name
-        FROM patient_absences a JOIN patients pt ON pt.id = a.patient_id
-        WHERE a.to_date >= date('now') AND (a.to_date <= date('now', '+3 day')
-          OR 'absence:' || a.id IN open_reminders))",
-            [&](Row row) -> Task {
-              return {.patient_id = row.id(1),
-                      .title = "Abwesenheit endet am " + row.text(2),
-                      .description = row.text(3) + " — Einsatzplanung für die Rückkehr prüfen",
-                      .due_date = base::dates::parse_date(row.text(2)),
-                      .source_key = fmt::format("absence:{}", row.id(0))};
-            });
+    suggest(
+        "patient_absences",
+        fmt::format(R"(SELECT earlier.id, earlier.patient_id, earlier.to_date, pt.first_name || ' ' || pt.last_name
+        FROM patient_absences earlier JOIN patients pt ON pt.id = earlier.patient_id
+        WHERE earlier.to_date >= ?1
+          AND (earlier.to_date <= date(?1, '+3 day') OR 'absence:' || earlier.id IN open_reminders)
+          AND NOT EXISTS (SELECT 1 FROM patient_absences later WHERE {}))",
+                    db::absence_db::goes_on),
+        [&](Row row) -> Task {
+          return {.patient_id = row.id(1),
+                  .title = "Abwesenheit endet am " + row.text(2),
+                  .description = row.text(3) + " — Einsatzplanung für die Rückkehr prüfen",
+                  .due_date = base::dates::parse_date(row.text(2)),
+                  .source_key = fmt::format("absence:{}", row.id(0))};
+        },
+        today());
   }
 
   template <class... Values>
-  void suggest(const char* table, const char* sql, const std::function<Task(Row)>& task_of, const Values&... values) {
+  void suggest(const char* table, const std::string& sql, const std::function<Task(Row)>& task_of,
+               const Values&... values) {
     if (!db::has_table(connection_, table)) return;
     SQLite::Statement rows = db::query(connection_, sql, values...);
     while (rows.executeStep()) {
@@ -136,7 +155,9 @@ class Run {
 base::Result<db::task_db::Reminders> generate_reminder_tasks(DateTime now) {
   return db::attempt([&] {
     auto tasks = base::take(db::task_db::TaskDb::open());
-    return base::take(tasks.remind(Run(*base::take(db::open_connection(data_dir::db_path())), now).suggestions()));
+    const auto connection = base::take(db::open_connection(data_dir::db_path()));
+    Run run(*connection, now);
+    return base::take(tasks.remind(run.suggestions(), run.outdated()));
   });
 }
 

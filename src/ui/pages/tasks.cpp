@@ -136,7 +136,7 @@ class TasksPage : public Page {
   void show_reminders(bool asked, const Result<db::task_db::Reminders>& reminders) {
     if (!reminders) return status_.failed("Die Erinnerungen konnten nicht geprüft werden: " + reminders.error().text);
     if (reminders->made > 0 || asked) status_.say(fmt::format("{} neue Erinnerung(en) erzeugt.", reminders->made));
-    if (reminders->made + reminders->renewed > 0 || asked) refresh_task_list();
+    if (reminders->made + reminders->renewed + reminders->closed > 0 || asked) refresh_task_list();
   }
 
   Button check_{"Erinnerungen prüfen", on(&TasksPage::run_reminder_rules, true)};
