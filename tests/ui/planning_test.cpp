@@ -89,6 +89,10 @@ TEST_F(PlanningPages, AMemberIsEnteredChangedAndDeleted) {
   EXPECT_TRUE(shows("Möchten Sie Ute <Öz> & Co wirklich löschen?"));
   click("OK");
   EXPECT_FALSE(shows("Öz"));
+
+  base::take(staff.save_details({.first_name = "Anna", .last_name = "Meier"}));
+  click("Liste aktualisieren");
+  EXPECT_TRUE(shows("Meier, Anna (#1)") && shows("Meier, Anna (#4)") && !shows("Schulz, Bernd (#"));
 }
 
 TEST_F(PlanningPages, TheStaffPageSaysWhatItCouldNotDo) {

@@ -63,7 +63,8 @@ class StaffPage : public Page {
       : Page(
             "Mitarbeiter",
             "Mitarbeiter / Pflegepersonal — Verwalten Sie hier das Pflegepersonal, Qualifikationen und Kontaktdaten.") {
-    list_.add_menu("NAME", listed_name,
+    list_.add_menu("NAME",
+                   [this](const StaffRow& member) { return namesakes_.told_apart(listed_name(member), member.id); },
                    {{"Bearbeiten", on(&StaffPage::edit)},
                     {"Deaktivieren", on(&StaffPage::set_active, false), &StaffRow::active},
                     {"Aktivieren", on(&StaffPage::set_active, true), std::not_fn(&StaffRow::active)},
@@ -81,8 +82,9 @@ class StaffPage : public Page {
   }
 
   void refill() override {
-    list_.fill(with_store(&StaffDb::get_rows),
-               "Keine Mitarbeiter vorhanden. Nutzen Sie 'Neuer Mitarbeiter', um einen anzulegen.",
+    auto members = with_store(&StaffDb::get_rows);
+    if (members) namesakes_ = models::person::Namesakes(*members);
+    list_.fill(std::move(members), "Keine Mitarbeiter vorhanden. Nutzen Sie 'Neuer Mitarbeiter', um einen anzulegen.",
                "Fehler beim Laden der Mitarbeiter: ");
   }
 
@@ -110,7 +112,8 @@ class StaffPage : public Page {
   }
 
   void ask_to_remove(const StaffRow& member) {
-    ask_to_delete(this, fmt::format("Möchten Sie {} wirklich löschen?", member.name()),
+    ask_to_delete(this,
+                  fmt::format("Möchten Sie {} wirklich löschen?", namesakes_.told_apart(member.name(), member.id)),
                   on(&StaffPage::remove, member.id));
   }
 
@@ -134,6 +137,7 @@ class StaffPage : public Page {
   }
 
   static constexpr char no_token[] = "Der Token konnte nicht gespeichert werden.";
+  models::person::Namesakes namesakes_;  // visits and the roster name them with their number
   RecordList<StaffRow> list_;
 };
 
