@@ -58,7 +58,8 @@ class AppState {
 
   // Whether the logged-in user may see that page. With nobody logged in, everybody may see everything.
   bool may_open(const std::string& page) const;
-  // Shows a page of the main window: the one door, whatever button leads to it. Does nothing where `may_open` says no.
+  // Shows a page of the main window: the one door, whatever button leads to it. One that is in front already is read
+  // anew. Does nothing where `may_open` says no.
   void navigate(const std::string& page) const;
   // Calls back whenever that page comes to the front, and when the global patient changes while it is there.
   void when_shown(const std::string& page, sigc::slot<void()> refill) const;

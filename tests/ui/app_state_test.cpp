@@ -68,6 +68,8 @@ TEST_F(AppStateTest, OpensPagesOnlyForWhomTheyAre) {
   state.when_shown("payer", [&] { ++shown; });
   state.navigate("payer");
   EXPECT_EQ(shown, 1);
+  state.navigate("payer");
+  EXPECT_EQ(shown, 2) << "it is read anew";
 
   const auto users = db::with_store<db::user_db::UserDb>([](const auto& store) { return store.get_all_users(); });
   state.set_current_user(users->at(1));  // gast
