@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include "base/json.h"
+#include "db/payer_db.h"
 #include "support/patients.h"
 #include "support/screen.h"
 
@@ -301,6 +302,7 @@ TEST_F(PatientsPage, SaysThatAnotherCareLevelCountsForWhatIsNotBilledYet) {
 }
 
 TEST_F(PatientsPage, RefusesTheNameOfOneInsurerWithTheNumberOfAnother) {
+  ASSERT_TRUE(db::payer_db::PayerDb::open());
   database.exec(R"(INSERT INTO payers (name, ik_number, created_at, updated_at) VALUES
     ('AOK Nord & West', '109 519 005', '2025-01-01 08:00:00', '2025-01-01 08:00:00'),
     ('Kasse Süd', '18', '2025-01-01 08:00:00', '2025-01-01 08:00:00'))");
