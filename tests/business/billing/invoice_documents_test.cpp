@@ -111,11 +111,11 @@ TEST_F(InvoiceDocuments, LinesAndEndingGoOnOverAsManyPagesAsTheyNeed) {
                {{}, 35, 1},
                {{}, 36, 2},
                {{}, 120, 3},
-               {Kind::invoice, 16, 1},
-               {Kind::invoice, 17, 2},
+               {Kind::invoice, 15, 1},
+               {Kind::invoice, 16, 2},
                {Kind::invoice, 120, 4},
-               {Kind::reminder, 12, 1},
-               {Kind::reminder, 13, 2}};
+               {Kind::reminder, 11, 1},
+               {Kind::reminder, 12, 2}};
   const auto company = *business::company::read();
   for (const auto& expected : cases) {
     SCOPED_TRACE(expected.lines);
