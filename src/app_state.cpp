@@ -74,7 +74,7 @@ void AppState::navigate(const std::string& page) const {
   if (!ui::standing::allows(ui::standing::Step::open_page)) return;
   Gtk::Stack* stack = cells_->stack.get();
   if (!stack || !may_open(page)) return;
-  const bool is_in_front = stack->get_visible_child_name() == page;
+  const bool is_in_front = stack->get_visible_child_name().raw() == page;
   stack->set_visible_child(page);
   if (is_in_front) refresh_current_page();
   ui::keyboard::follow_into(*stack->get_visible_child());  // also where it was in front already

@@ -26,7 +26,8 @@ void fill_channels(SQLite::Database& database) {
 void transmit_and_export(support::Screen& screen) {
   screen.open("kassenanbindung");
   screen.finish_work();
-  time("statutory: one transmission", [] { base::take(gkv::berichte::uebermitteln(1)); });
+  time("statutory: one transmission",
+       [] { base::take(gkv::berichte::uebermitteln(1, gkv::uebermittlung::Zweitversand::verweigert)); });
 
   screen.open("dta");
   const auto month = base::dates::today() - date::months(1);

@@ -120,7 +120,7 @@ class DienstplanPage : public Page {
       return entry.staff_id == member && entry.date == base::dates::format(day) && entry.shift_type == shift;
     });
     const std::string seen = shown == entries_.end() ? "" : shown->notes;
-    const auto work = on(&DienstplanPage::store, member, day, shift, note_.typed(), seen);
+    const sigc::slot<void()> work = on(&DienstplanPage::store, member, day, shift, note_.typed(), seen);
     if (!note_.trimmed().empty() || base::text::trim(seen).empty()) return work();
     ask(this, {fmt::format("Notiz „{}“ wirklich löschen?", seen), "", "Ja", "Nein"}, work);
   }

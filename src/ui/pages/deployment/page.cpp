@@ -213,7 +213,7 @@ class DeploymentPage : public Page {
   bool move(const std::string& day, std::int64_t dropped) {
     if (dropped != dragged_.id) return false;
     const auto question = day == dragged_.service_date ? std::nullopt : question_about_past(day);
-    const auto work = on(&DeploymentPage::move_to, dragged_, day);
+    const sigc::slot<void()> work = on(&DeploymentPage::move_to, dragged_, day);
     question ? ask(this, {*question, told(dragged_), "Ja", "Nein"}, work) : work();
     return true;
   }
