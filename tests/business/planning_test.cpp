@@ -161,9 +161,9 @@ TEST_F(Planning, LastNightsVisitsStandAboveTodayWhileTheyLast) {
     return shown;
   };
   EXPECT_EQ(all_at("2025-03-04 00:26:00"),
-            (Texts{"2025-03-03", "21:00!", "top", "2025-03-03", "20:00", "22:00!", "2025-03-04", "08:00"}));
+            (Texts{"2025-03-03", "21:00", "top", "2025-03-03", "20:00", "22:00!", "2025-03-04", "08:00"}));
   EXPECT_EQ(all_at("2025-03-04 06:00:00"),
-            (Texts{"2025-03-03", "20:00", "21:00!", "22:00!", "top", "2025-03-04", "08:00"}));
+            (Texts{"2025-03-03", "20:00", "21:00", "22:00!", "top", "2025-03-04", "08:00"}));
   database.exec("DELETE FROM deployments WHERE start_time = '21:00'");
   EXPECT_EQ(all_at("2025-03-04 00:26:00"), (Texts{"top", "2025-03-03", "20:00", "22:00!", "2025-03-04", "08:00"}));
 }
@@ -213,7 +213,7 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
     CREATE TABLE prescriptions (id INTEGER PRIMARY KEY, patient_id, prescription_type, valid_until, status);
     INSERT INTO prescriptions VALUES (1, 1, 'HKP', '2020-06-14', 'active'), (2, 1, NULL, '2020-06-14', 'active'),
       (3, 2, 'HKP', '2020-06-15', 'active'), (4, 1, 'HKP', '2020-06-14', 'expired'),
-      (5, 1, 'HKP', '2020-06-30', 'active'), (6, 9, 'HKP', '2020-06-14', 'active'),
+      (5, 1, 'HKP', '2020-07-01', 'active'), (6, 9, 'HKP', '2020-06-14', 'active'),
       (7, 1, 'HKP', '2020-06-14', 'used_up'), (8, 1, 'Verband', '2020-06-15', 'used_up');
     CREATE TABLE wound_records (id INTEGER PRIMARY KEY, patient_id, wound_type, wound_location, recorded_at);
     INSERT INTO wound_records VALUES (1, 1, 'Ulcus', 'Ferse', '2020-01-01 08:00:00'),

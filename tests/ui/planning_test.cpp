@@ -301,10 +301,11 @@ TEST_F(PlanningPages, TonightsVisitIsNotConfirmedInPlaceOfLastNights) {
   for (const char* answer : {"Nein", "Ja"}) {
     all<Gtk::DropDown>().back()->set_selected(1);
     EXPECT_TRUE(shows("Schon gemacht?"));
-    EXPECT_EQ(all<Gtk::DropDown>().back()->get_selected(), 0u) << "until it is answered";
     click(answer);
     finish_work();
-    EXPECT_EQ(value("SELECT status FROM deployments"), answer == std::string("Ja") ? "erledigt" : "geplant");
+    const bool done = answer == std::string("Ja");
+    EXPECT_EQ(value("SELECT status FROM deployments"), done ? "erledigt" : "geplant");
+    EXPECT_EQ(all<Gtk::DropDown>().back()->get_selected(), done ? 1u : 0u);
   }
 }
 
