@@ -253,6 +253,20 @@ Result<std::optional<PatientName>> PatientDb::by_number(const std::string& numbe
   });
 }
 
+Result<std::vector<std::string>> PatientDb::insurance_numbers(std::int64_t id) const {
+  return attempt([&] {
+    SQLite::Statement rows =
+        query(*connection_,
+              fmt::format("SELECT number FROM (SELECT {} AS number FROM patients WHERE id = ?1 UNION SELECT {} FROM "
+                          "patients WHERE id = ?1) WHERE number <> ''",
+                          without_blanks("insurance_id"), trimmed("insurance_id")),
+              id);
+    std::vector<std::string> numbers;
+    while (rows.executeStep()) numbers.push_back(value_at<std::string>(rows, 0));
+    return numbers;
+  });
+}
+
 template <class Record>
 Result<std::vector<Record>> PatientDb::get_all() const {
   return attempt(

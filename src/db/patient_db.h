@@ -62,6 +62,8 @@ class PatientDb {
   Result<std::optional<Patient>> get_by_id(std::int64_t id) const;
   // Whoever has that number as id, or else as insurance number.
   Result<std::optional<PatientName>> by_number(const std::string& number) const;
+  // The insurance number without its blanks and, where it differs, as it was once typed.
+  Result<std::vector<std::string>> insurance_numbers(std::int64_t id) const;
   // Whole patients, or a PatientSummary of each.
   template <class Record = Patient>
   Result<std::vector<Record>> get_all() const;

@@ -141,14 +141,23 @@ std::string insurance_number(std::string_view written) {
   return text::lower(text::replace_all(std::string(text::trim(written)), " ", ""));
 }
 
-// Some gateways file a patient's documents under one of his numbers only, and do not know the other.
+// Earlier documents were filed under whatever was typed, with its blanks.
+std::vector<std::string> numbers_of(const Patient& patient, const std::string& typed) {
+  std::vector<std::string> numbers = take(db::with_store(&PatientDb::insurance_numbers, patient.id));
+  for (const std::string& other : {std::string(text::trim(typed)), std::to_string(patient.id)})
+    if (std::ranges::find(numbers, other) == numbers.end()) numbers.push_back(other);
+  return numbers;
+}
+
+// Some gateways file a patient's documents under one of his numbers only, and do not know the others.
 std::vector<EpaDocument> documents_under(const KonnektorAdapter& adapter, const std::vector<std::string>& numbers) {
-  constexpr int not_found = 404;
+  constexpr int not_a_number = 400, not_found = 404;
   std::vector<EpaDocument> documents;
   std::size_t unknown = 0;
   for (const std::string& number : numbers) {
     auto found = adapter.query_epa_documents(number);
-    if (!found && found.error().code == not_found && ++unknown < numbers.size()) continue;
+    const bool refused = !found && (found.error().code == not_a_number || found.error().code == not_found);
+    if (refused && ++unknown < numbers.size()) continue;
     std::ranges::move(take(std::move(found), "ePA-Abfrage: "), std::back_inserter(documents));
   }
   return documents;
@@ -321,10 +330,7 @@ Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t pa
 Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& number) {
   return db::attempt([&] {
     const auto patient = patient_with(number);
-    std::vector<std::string> numbers{patient ? std::to_string(patient->id) : number};
-    if (patient && !text::trim(patient->insurance_id).empty())
-      numbers.emplace(numbers.begin(), text::trim(patient->insurance_id));
-    const auto documents = documents_under(adapter, numbers);
+    const auto documents = documents_under(adapter, patient ? numbers_of(*patient, number) : std::vector{number});
     const EpaDocument* latest = nullptr;
     std::string refused = "Kein eMP/eML-Dokument in der ePA gefunden.";
     for (const EpaDocument& document : documents) {

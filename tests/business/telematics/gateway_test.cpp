@@ -335,7 +335,7 @@ TEST_F(Gateway, MayNotPassOffAnotherPatientsMedication) {
                                          {"", "(no error)"},
                                          {"A123456789",
                                           "Nicht übernommen: Die eRezepte gehören zu einer anderen "
-                                          "Versichertennummer (A123456789, nicht B 987654321)."}}) {
+                                          "Versichertennummer (A123456789, nicht B987654321)."}}) {
     server.answer("GET /erezept?patientId=2",
                   as_json(std::vector{ERezeptRecord{.patient_insurance_id = number, .medication = "Tee"}}));
     EXPECT_EQ(refusal(load_prescribed(adapter(), 2)), expected);
@@ -364,6 +364,9 @@ TEST_F(Gateway, MayNotPassOffAnotherPatientsMedication) {
   EXPECT_EQ(latest("2"), "alt") << "of equal ones the last";
   listed("B+987654321", {plan("B 987654321", "neuer", "2026-03-07 09:00:01")});
   for (const char* number : {"2", "b 987654321"}) EXPECT_EQ(latest(number), "neuer") << number;
+  listed("B987654321", {plan("2", "neuester", "2026-03-08")});
+  server.answer("GET /epa/documents?patientId=B+987654321", "", 400);
+  EXPECT_EQ(latest("2"), "neuester") << "whatever the gateway says about blanks";
 
   server.answer("POST /epa/documents", "{}");
   base::take(upload_list(adapter(), "b 987654321", {{"Tee"}}));
