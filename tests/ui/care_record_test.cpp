@@ -237,12 +237,16 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   screen.type("Aufgenommen von", "Ute");
   save_at_second_try("vital_signs");
   EXPECT_TRUE(screen.shows("Messung gespeichert. Auffälligkeiten:\nFieber: 38.5 °C"));
-  EXPECT_TRUE(dynamic_cast<Gtk::Editable*>(screen.windows().front()->get_focus())) << "a second Enter stores nothing";
   screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Nichts gespeichert: ") && screen.shows("Messung gespeichert. Auffälligkeiten:"));
+  screen.type("Schmerz (0–10)", "0");
+  screen.type("Notizen:", "nach <Tee>");
+  screen.click("Speichern");
+  EXPECT_FALSE(screen.shows("Nichts gespeichert"));
   EXPECT_TRUE(screen.shows("Messung gespeichert. Kein Alarmwert erreicht."));
-  EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s', quote(heart_rate), quote(temperature), pain_level, "
+  EXPECT_EQ(value("SELECT group_concat(printf('%s %s %s %s', quote(heart_rate), quote(temperature), quote(pain_level), "
                   "recorded_by)) FROM vital_signs"),
-            "NULL 38.5 0 Ute,NULL NULL 0 Ute");
+            "NULL 38.5 NULL Ute,NULL NULL 0 Ute");
   screen.choose("Patient:", "-- Bitte wählen --");
   EXPECT_FALSE(screen.shows("Alarmwert") || screen.shows("Fieber"));
   screen.click("Speichern");
@@ -301,9 +305,6 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   EXPECT_EQ(value("SELECT group_concat(patient_id || notes) FROM vital_signs"), "2,1müde");
 
   screen.state.set_current_patient_id(2);
-  screen.click("Speichern");
-  EXPECT_EQ(value("SELECT max(id) || patient_id FROM vital_signs"), "32");
-
   screen.type("Puls", "70");
   screen.state.set_current_patient_id(1);
   EXPECT_TRUE(screen.shows("Noch nicht gespeichert: die Werte von Jörg"));

@@ -79,17 +79,19 @@ class VitalSignsPage : public Page {
   }
 
  private:
-  static Item name(const std::string& words, SpinField& field) { return styled(caption(words, field), "feldlabel"); }
-  static Items line(const std::string& words, SpinField& field, const std::string& unit) {
+  static Item name(const std::string& words, auto& field) { return styled(caption(words, field), "feldlabel"); }
+  static Items line(const std::string& words, auto& field, const std::string& unit) {
     return {name(words, field), row({field, hint(unit)})};
   }
 
-  std::array<SpinField*, 8> fields() {
-    return {&systolic_, &diastolic_, &heart_rate_, &temperature_, &blood_sugar_, &saturation_, &weight_, &pain_};
+  // Where 0 means that nothing was measured; without pain it is an answer.
+  std::array<SpinField*, 7> fields() {
+    return {&systolic_, &diastolic_, &heart_rate_, &temperature_, &blood_sugar_, &saturation_, &weight_};
   }
 
   bool has_typed_values() {
-    return !notes_.trimmed().empty() ||
+    const auto pain = pain_.optional_value();
+    return !notes_.trimmed().empty() || !pain || *pain ||
            std::ranges::any_of(fields(), [](const SpinField* field) { return field->value() != 0.0; });
   }
 
@@ -100,11 +102,15 @@ class VitalSignsPage : public Page {
     show_history();
   }
 
-  void show_history() {
+  void show_whose_values() {
     const bool elsewhere = has_typed_values() && patient_.patient() != state_.get_current_patient_id();
     unsaved_.warn(!elsewhere           ? ""
                   : patient_.patient() ? "Noch nicht gespeichert: die Werte von " + patient_.shown()
                                        : "Noch nicht gespeichert: Bitte wählen Sie hier, wessen Werte das sind.");
+  }
+
+  void show_history() {
+    show_whose_values();
     // What was said about one patient must not stand above the readings of another.
     if (std::exchange(shown_, patient_.patient()) != patient_.patient()) status_.clear();
     trend_.set({});
@@ -134,12 +140,16 @@ class VitalSignsPage : public Page {
             .blood_sugar = measured<double>(blood_sugar_),
             .oxygen_saturation = measured<int>(saturation_),
             .weight = measured<double>(weight_),
-            .pain_level = measured<int>(pain_).value_or(0),
+            .pain_level = take(pain_.optional_value()),
             .notes = notes_.typed(),
             .recorded_by = recorded_by_.typed()};
   }
 
   void save() {
+    // In a line of its own: an alarm that was raised just now must stay in sight.
+    if (patient_.patient() && !has_typed_values())
+      return unsaved_.warn("Nichts gespeichert: Bitte geben Sie einen Messwert oder eine Notiz ein.");
+    show_whose_values();
     const auto typed = attempt([this] { return entered(); });
     if (!typed) return status_.failed(typed.error().text);
     const auto reading = VitalSignsEngine::record_reading(*typed);
@@ -149,10 +159,10 @@ class VitalSignsPage : public Page {
     else  // the limits of the alarms are wider than the norm, so this is no all-clear
       status_.say("Messung gespeichert. Kein Alarmwert erreicht.");
     for (SpinField* field : fields()) field->set(0);
+    pain_.set(std::nullopt);
     notes_.set("");
-    // Left on the button, a second key press would store an empty reading, and its message would replace the alarm.
-    systolic_.grab_focus();
-    choose_patient();  // whom the sidebar may not name any more
+    systolic_.grab_focus();  // a second key press on the button would only say that nothing was stored
+    choose_patient();        // whom the sidebar may not name any more
     history_.scroll_to_top();
   }
 
@@ -168,7 +178,8 @@ class VitalSignsPage : public Page {
   patient_drop_down::PatientDropDown patient_{{.name = listed_name}};
   std::optional<std::int64_t> shown_;
   SpinField systolic_{0, 300}, diastolic_{0, 200}, heart_rate_{0, 300}, temperature_{0, 45, 0.1, 1},
-      blood_sugar_{0, 600}, saturation_{0, 100}, weight_{0, 300, 0.1, 1}, pain_{0, 10};
+      blood_sugar_{0, 600}, saturation_{0, 100}, weight_{0, 300, 0.1, 1};
+  NumberField pain_{"", 0, 10};
   TextField notes_{"z.B. Patient fühlt sich wohl"}, recorded_by_{"Aufgenommen von", 22};
   StatusLine unsaved_, status_;
   Gtk::Widget& titles_ = history_columns.titles_of_list();
