@@ -286,9 +286,14 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
 
 TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   screen.open("vital_signs");
-  screen.type("Blutzucker", "8 mmol/l");
-  screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("in mg/dL"));
+  for (const char* of_another_meter : {"8 mmol/l", "12,4", "19"}) {
+    screen.type("Blutzucker", of_another_meter);
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows("in mg/dL")) << of_another_meter;
+    screen.type("Blutzucker", "x");
+    screen.click("Speichern");
+    EXPECT_FALSE(screen.shows("in mg/dL"));
+  }
   screen.type("Blutzucker", "180");
   screen.open("medication");
   screen.state.set_current_patient_id(1);

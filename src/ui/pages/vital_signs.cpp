@@ -129,8 +129,11 @@ class VitalSignsPage : public Page {
   }
 
   VitalSignReading entered() const {
-    // Many meters show an eighteenth of it.
-    if (blood_sugar_.get_text().lowercase().find("mol") != Glib::ustring::npos)
+    // Many meters show an eighteenth of it, with a decimal.
+    const std::string sugar = blood_sugar_.get_text().lowercase();
+    if (const auto number = blood_sugar_.value(); sugar.find("mol") != sugar.npos ||
+                                                  sugar.find_first_of(",.") != sugar.npos ||
+                                                  (number && *number > 0 && *number < 20))
       throw base::Failure({"Blutzucker: Bitte geben Sie den Wert in mg/dL ein (mmol/l × 18)."});
     return {.patient_id = take(patient_.value("Bitte wählen Sie einen Patienten.")),
             .blood_pressure_systolic = measured<int>(systolic_),
