@@ -303,17 +303,22 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   EXPECT_FALSE(screen.shows("Noch nicht gespeichert"));
   EXPECT_EQ(screen.state.get_current_patient_id(), 2);
 
-  screen.type("Notizen:", "müde");
-  screen.choose("Patient:", "Änne Adam (ID 1)");
-  EXPECT_EQ(screen.typed("Notizen:"), "müde");
-  screen.click("Speichern");
-  EXPECT_EQ(value("SELECT group_concat(patient_id || notes) FROM vital_signs"), "2,1müde");
+  for (const char* whose : {"Nein", "Ja"}) {
+    screen.type("Notizen:", whose);
+    screen.choose("Patient:", "-- Bitte wählen --");
+    screen.choose("Patient:", "Änne Adam (ID 1)");
+    EXPECT_TRUE(screen.shows("Sind die eingegebenen Werte von Änne Adam (ID 1)?"));
+    screen.click(whose);
+    screen.click("Speichern");
+  }
+  EXPECT_EQ(value("SELECT group_concat(patient_id || notes) FROM vital_signs"), "2,2Nein,1Ja");
 
   screen.state.set_current_patient_id(2);
   screen.type("Puls", "70");
   screen.state.set_current_patient_id(1);
   EXPECT_TRUE(screen.shows("Noch nicht gespeichert: die Werte von Jörg"));
   screen.choose("Patient:", "Änne Adam (ID 1)");
+  screen.click("Ja");
   EXPECT_FALSE(screen.shows("Noch nicht gespeichert")) << "the global patient's, by now";
 }
 

@@ -97,9 +97,28 @@ class VitalSignsPage : public Page {
 
   // To choose nobody here leaves the global patient alone.
   void choose_patient() {
+    const auto chosen = patient_.patient();
+    if (chosen && typed_for_ && chosen != typed_for_ && has_typed_values()) return ask_whose_values(*chosen);
     if (patient_.patient() && patient_.patient() != state_.get_current_patient_id())
       return state_.set_current_patient_id(*patient_.patient());
     show_history();
+  }
+
+  // Until that is answered with "Ja", the values are still those of the patient for whom they were typed.
+  void ask_whose_values(std::int64_t chosen) {
+    const std::string name = patient_.shown();
+    if (!patient_.select(typed_for_)) patient_.select(std::nullopt);
+    show_history();
+    ask(this,
+        {fmt::format("Sind die eingegebenen Werte von {}?", name),
+         fmt::format("Sie sind noch nicht gespeichert und wurden für {} eingegeben.",
+                     patient_.patient() ? patient_.shown() : "jemand anderen"),
+         "Ja", "Nein"},
+        on(&VitalSignsPage::hand_values_to, chosen));
+  }
+  void hand_values_to(std::int64_t patient) {
+    if (patient_.select(patient)) typed_for_ = patient;
+    choose_patient();
   }
 
   void show_whose_values() {
@@ -110,6 +129,7 @@ class VitalSignsPage : public Page {
   }
 
   void show_history() {
+    if (!typed_for_ || !has_typed_values()) typed_for_ = patient_.patient();
     show_whose_values();
     // What was said about one patient must not stand above the readings of another.
     if (std::exchange(shown_, patient_.patient()) != patient_.patient()) status_.clear();
@@ -179,7 +199,7 @@ class VitalSignsPage : public Page {
 
   AppState state_;
   patient_drop_down::PatientDropDown patient_{{.name = listed_name}};
-  std::optional<std::int64_t> shown_;
+  std::optional<std::int64_t> shown_, typed_for_;
   SpinField systolic_{0, 300}, diastolic_{0, 200}, heart_rate_{0, 300}, temperature_{0, 45, 0.1, 1},
       blood_sugar_{0, 600}, saturation_{0, 100}, weight_{0, 300, 0.1, 1};
   NumberField pain_{"", 0, 10};
