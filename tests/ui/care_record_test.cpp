@@ -253,7 +253,7 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   EXPECT_TRUE(screen.shows("Bitte wählen Sie einen Patienten."));
 
   screen.open("patient_detail");
-  EXPECT_TRUE(screen.shows("Temp 38.5 °C"));
+  EXPECT_TRUE(screen.shows("Temp 38.5 °C") && screen.shows("nach <Tee> — Ute"));
   EXPECT_FALSE(screen.shows("Letzte Pflegeberichte"));
   screen.open("reports");
   screen.click("Pflegeberichte");

@@ -89,4 +89,10 @@ std::string VitalSignsEngine::format_summary(const VitalSignReading& reading) {
   return fmt::format("{} – {}", base::dates::shown(reading.measured_at), format_values(reading));
 }
 
+std::string VitalSignsEngine::format_remarks(const VitalSignReading& reading) {
+  std::vector<std::string> remarks{reading.notes, reading.recorded_by};
+  std::erase(remarks, "");
+  return base::text::join(remarks, " — ");
+}
+
 }  // namespace business::vital_signs

@@ -35,6 +35,8 @@ struct VitalSignsEngine {
   // "RR 120/– mmHg | HF 72 bpm", and the same behind "12.12.2026 18:30 – ".
   static std::string format_values(const VitalSignReading& reading);
   static std::string format_summary(const VitalSignReading& reading);
+  // The note and who measured, as far as there are any.
+  static std::string format_remarks(const VitalSignReading& reading);
 };
 
 }  // namespace business::vital_signs

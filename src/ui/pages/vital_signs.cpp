@@ -21,9 +21,8 @@ const Columns history_columns{{"Zeitpunkt", 16}, {"Werte", 62}, {"Alarme", 24}};
 Item history_card(const VitalSignReading& reading) {
   const auto alerts = reading.abnormal_alerts();
   Text values = VitalSignsEngine::format_values(reading);
-  std::vector<std::string> remarks{reading.notes, reading.recorded_by};
-  std::erase(remarks, "");
-  if (!remarks.empty()) values += rich("\n<i>{}</i>", base::text::join(remarks, " — "));
+  if (const std::string remarks = VitalSignsEngine::format_remarks(reading); !remarks.empty())
+    values += rich("\n<i>{}</i>", remarks);
   return history_columns.cells({base::dates::shown(reading.measured_at), values,
                                 alerts.empty() ? Text("✓") : colored("#ff6b6b", base::text::join(alerts, "; "))});
 }

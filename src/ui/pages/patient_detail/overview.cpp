@@ -69,6 +69,9 @@ Item vital_signs_block(std::int64_t patient) {
   for (const auto& reading : take(with_store(&db::vital_signs_db::VitalSignsDb::get_by_patient, patient, latest))) {
     Text line = "  " + business::vital_signs::VitalSignsEngine::format_summary(reading);
     for (const std::string& alert : reading.abnormal_alerts()) line += colored("#ff6b6b", "\n    " + alert);
+    // A wrong value is set right in the note of a later reading.
+    if (const std::string remarks = business::vital_signs::VitalSignsEngine::format_remarks(reading); !remarks.empty())
+      line += rich("\n    <i>{}</i>", remarks);
     lines.push_back(mono(line));
   }
   return lines.empty() ? nothing : section("Letzte Vitalzeichen", column(lines, Gap::none));
