@@ -75,15 +75,27 @@ TEST_F(Wounds, StoreNothingWhereThePhotoCannotBeKept) {
   EXPECT_EQ(copies(), 0) << "a copy that no entry names";
 }
 
-TEST_F(Wounds, TakeTodaysDateOnlyWithOtherMeasures) {
-  ASSERT_TRUE(business::wounds::save({.patient_id = patient, .width_cm = 2.1f}, {}));
+TEST_F(Wounds, KeepTheirDateAndPhotoWhenMeasuredAnew) {
+  const WoundRecord first{.patient_id = patient, .width_cm = 2.1f, .photo_path = "alt.jpg", .photo_description = "rot"};
+  ASSERT_TRUE(business::wounds::save(first, {}));
   practice.run("UPDATE wound_records SET recorded_at = '2024-05-01 08:30:00', updated_at = recorded_at");
-  const auto old = newest().recorded_at;
-  ASSERT_TRUE(edit([](WoundRecord& entry) { entry.wound_location = "Ferse"; }));
-  EXPECT_EQ(newest().recorded_at, old);
-  EXPECT_GT(newest().updated_at, old);
+  const WoundRecord old = newest();
+  const auto day = base::dates::day_of(old.recorded_at);
   ASSERT_TRUE(edit([](WoundRecord& entry) { entry.depth_cm = 1; }));
-  EXPECT_GT(newest().recorded_at, old);
+  EXPECT_EQ(newest().recorded_at, old.recorded_at);
+  EXPECT_GE(newest().updated_at, old.updated_at);
+
+  WoundRecord entry = newest();
+  EXPECT_FALSE(business::wounds::may_be_new(entry, newest(), base::dates::days_after(day, 1)));
+  entry.width_cm = 3;
+  EXPECT_FALSE(business::wounds::may_be_new(entry, newest(), day));
+  EXPECT_TRUE(business::wounds::may_be_new(entry, newest(), base::dates::days_after(day, 1)));
+  for (const bool chosen : {false, true}) {
+    ASSERT_TRUE(business::wounds::save(business::wounds::measured_anew(entry, old, chosen), old));
+    EXPECT_GT(newest().recorded_at, old.recorded_at);
+    EXPECT_EQ(newest().photo_path + newest().photo_description, chosen ? "alt.jpg" : "");
+  }
+  EXPECT_EQ(base::take(db::with_store(&WoundDb::get_by_id, old.id))->photo_description, "rot");
 }
 
 }  // namespace

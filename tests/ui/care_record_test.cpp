@@ -231,6 +231,32 @@ TEST_F(CareRecordPages, KeepBothOfTwoEditsOfAWound) {
   EXPECT_TRUE(screen.shows("inzwischen gelöscht"));
 }
 
+TEST_F(CareRecordPages, AskWhetherAWoundWasMeasuredAnew) {
+  database.exec(R"(INSERT INTO wound_records (patient_id, wound_type, wound_location, width_cm, length_cm, depth_cm,
+    recorded_at, created_at, updated_at) VALUES (2, 'Dekubitus', 'Ferse', 3, 2, 1, '2024-07-01 08:00:00',
+    '2024-07-01 08:00:00', '2024-07-01 08:00:00'))");
+  const auto measures = [&] {
+    return value("SELECT group_concat(width_cm || iif(recorded_at < '2025', ' old', ' new')) FROM wound_records");
+  };
+  const std::tuple<int, const char*, const char*> edits[] = {
+      {1, "Neu gemessen: ein eigener Eintrag von heute", "3.0 old,4.0 new"},
+      {2, "Nur berichtigt: dieser Eintrag", "4.0 old,4.0 new"}};  // the new one stands first
+  screen.open("wound");
+  for (const auto& [place, answer, stored] : edits) {
+    const std::string before = measures();
+    screen.click("Details", place);
+    EXPECT_FALSE(screen.shows("Neu gemessen"));
+    screen.type("Breite (cm)", "4");
+    screen.click("Speichern");
+    EXPECT_TRUE(screen.shows("Neu gemessen oder nur berichtigt? Bitte"));
+    EXPECT_EQ(measures(), before);
+    screen.choose("Neu gemessen oder nur berichtigt?", answer);
+    screen.click("Speichern");
+    screen.finish_work();
+    EXPECT_EQ(measures(), stored);
+  }
+}
+
 TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   screen.open("vital_signs");
   screen.type("Temperatur", "38,5");

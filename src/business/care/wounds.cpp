@@ -47,12 +47,27 @@ bool may_be_file(const fs::path& path) {
 
 }  // namespace
 
-Result<> save(WoundRecord entry, const WoundRecord& read, const fs::path& chosen) {
+bool may_be_new(const WoundRecord& entry, const WoundRecord& read, base::dates::Date today) {
   const auto measures = [](const WoundRecord& wound) {
     return std::tuple(wound.width_cm, wound.length_cm, wound.depth_cm);
   };
+  return entry.id != 0 && measures(entry) != measures(read) && today > base::dates::day_of(read.recorded_at);
+}
+
+WoundRecord measured_anew(WoundRecord entry, const WoundRecord& read, bool chosen) {
+  const WoundRecord blank{};
+  entry.id = blank.id;
+  if (entry.photo_capture_date == read.photo_capture_date) entry.photo_capture_date = blank.photo_capture_date;
+  if (entry.photo_description == read.photo_description) entry.photo_description = blank.photo_description;
+  if (chosen || entry.photo_path != read.photo_path) return entry;
+  entry.photo_path = blank.photo_path;
+  entry.photo_type = blank.photo_type;
+  return entry;
+}
+
+Result<> save(WoundRecord entry, const WoundRecord& read, const fs::path& chosen) {
   entry.created_at = entry.updated_at = base::dates::now();
-  entry.recorded_at = entry.id != 0 && measures(entry) == measures(read) ? read.recorded_at : entry.updated_at;
+  entry.recorded_at = entry.id != 0 ? read.recorded_at : entry.updated_at;
 
   fs::path photo = chosen;
   if (photo.empty() && entry.photo_path != read.photo_path && may_be_file(photo_of(entry))) photo = photo_of(entry);

@@ -10,9 +10,15 @@ namespace business::wounds {
 
 using models::wound::WoundRecord;
 
-// Stores a new entry, or the one that was `read` and edited, as `WoundDb::save` does. Only other measures give an
-// edited one today's date. Another photo than before is copied into the data folder, since a camera soon gives its name
-// to the next picture: the `chosen` file, or else the typed path where a file lies there.
+// Whether an edited entry has other measures on a later day: they may be new, or set the old ones right.
+bool may_be_new(const WoundRecord& entry, const WoundRecord& read, base::dates::Date today);
+// The edited entry as one of its own, beside the one that was `read`. What was said about the old photo stays there,
+// and so does the photo itself, unless another one was `chosen`.
+WoundRecord measured_anew(WoundRecord entry, const WoundRecord& read, bool chosen);
+
+// Stores a new entry, or the one that was `read` and edited, as `WoundDb::save` does. An edited one keeps its date.
+// Another photo than before is copied into the data folder, since a camera soon gives its name to the next picture: the
+// `chosen` file, or else the typed path where a file lies there.
 base::Result<> save(WoundRecord entry, const WoundRecord& read, const std::filesystem::path& chosen = {});
 
 // Where the photo lies; empty where there is none.

@@ -61,6 +61,7 @@ class WoundForm : public FormWindow {
          heading("Wundmetriken")});
     add_row({{"Wundart", type_}, {"Lokalisation", location_}});
     add_row({{"Breite (cm)", width_}, {"Länge (cm)", length_}, {"Tiefe (cm)", depth_}});
+    add({asking_});
     add_row({{"Exsudat", exudate_}, {"Gewebetyp", tissue_}});
     add({heading("Messungs-Overlay"), computed_values(),
          captioned_above("Overlay-Daten (JSON, für zukünftige visuelle Overlays):", overlay_),
@@ -72,10 +73,12 @@ class WoundForm : public FormWindow {
     photo_path_.signal_changed().connect(on(&WoundForm::show_photo));
     if (!wound_.photo_type.empty()) photo_type_.select_stored(wound_.photo_type, wound_.photo_type);
     set_focus(type_);
+    asking_.set_visible(false);
     if (wound_.id == 0) return;
     width_.set(wound_.width_cm);
     length_.set(wound_.length_cm);
     depth_.set(wound_.depth_cm);
+    for (SizeField* size : {&width_, &length_, &depth_}) size->signal_changed().connect(on(&WoundForm::ask_if_new));
   }
 
  private:
@@ -109,6 +112,14 @@ class WoundForm : public FormWindow {
   // One that was taken out of the entry must not go on looking as if it belonged there.
   void show_photo() { photo_.show_file(business::wounds::photo_of({.photo_path = photo_path_.typed()})); }
 
+  void ask_if_new() {
+    WoundRecord measured = wound_;
+    measured.width_cm = width_.value().value_or(wound_.width_cm);
+    measured.length_cm = length_.value().value_or(wound_.length_cm);
+    measured.depth_cm = depth_.value().value_or(wound_.depth_cm);
+    asking_.set_visible(business::wounds::may_be_new(measured, wound_, base::dates::today()));
+  }
+
   Result<> store() override {
     WoundRecord wound = wound_;
     for_each_text([](const auto& field, std::string& value) { value = field.typed(); }, wound);
@@ -120,7 +131,12 @@ class WoundForm : public FormWindow {
     wound.compute_area_and_volume();
     if (!std::isfinite(wound.estimated_volume_cm3)) return fail("Breite, Länge und Tiefe sind zu groß.");
     // A camera's picture may lie on a slow card.
-    const bool is_chosen = photo_path_.typed() == base::text::valid(chosen_.string());
+    const bool is_chosen = !chosen_.empty() && photo_path_.typed() == base::text::valid(chosen_.string());
+    if (business::wounds::may_be_new(wound, wound_, base::dates::today())) {
+      const auto anew = anew_.chosen().value_or(std::nullopt);
+      if (!anew) return fail("Neu gemessen oder nur berichtigt? Bitte wählen Sie das unter den Maßen.");
+      if (*anew) wound = business::wounds::measured_anew(wound, wound_, is_chosen);
+    }
     store_beside([wound, read = wound_, photo = is_chosen ? chosen_ : std::filesystem::path()] {
       return business::wounds::save(wound, read, photo);
     });
@@ -134,6 +150,10 @@ class WoundForm : public FormWindow {
   MomentField captured_{"z.B. 2026-06-29 14:30"};
   Choice<std::string> photo_type_{choices_of({photo_types.begin(), photo_types.end()})};
   SizeField width_, length_, depth_;
+  Choice<std::optional<bool>> anew_{Choices<std::optional<bool>>{{std::nullopt, "(bitte wählen)"},
+                                                                 {true, "Neu gemessen: ein eigener Eintrag von heute"},
+                                                                 {false, "Nur berichtigt: dieser Eintrag"}}};
+  Gtk::Widget& asking_ = captioned("Neu gemessen oder nur berichtigt?", anew_);
   NoteField photo_description_{2}, assessment_{3}, treatment_{3}, progress_{3};
 };
 
@@ -184,8 +204,10 @@ class WoundPage : public Page {
   }
   // What was just measured leads the list; another entry is corrected where it stands.
   void show_stored(std::int64_t id) {
+    const auto newest = [this] { return wounds_.records().empty() ? 0 : wounds_.records().front().id; };
+    const std::int64_t before = newest();
     refill();
-    if (id == 0 || (!wounds_.records().empty() && wounds_.records().front().id == id)) wounds_.scroll_to_top();
+    if (newest() == id || newest() != before) wounds_.scroll_to_top();
   }
 
   void ask_to_remove(const WoundRecord& wound, const std::string& recorded) {
