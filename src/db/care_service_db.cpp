@@ -176,14 +176,15 @@ Result<> CareServiceDb::for_each_in_period(const std::string& from, const std::s
     const auto total = value_at<std::size_t>(count, 0);
     SQLite::Statement row = query(*connection_, R"(SELECT cs.service_date,
     ifnull(p.first_name || ' ' || p.last_name, 'Unbekannt'), cs.service_type, ifnull(cs.description, ''),
-    cs.duration_minutes, ifnull(cs.billing_category, '')
+    cs.duration_minutes, ifnull(cs.billing_category, ''), cs.patient_id
     FROM care_services cs LEFT JOIN patients p ON p.id = cs.patient_id
     WHERE cs.service_date BETWEEN ?1 AND ?2 ORDER BY cs.service_date, cs.id)",
                                   from, to);
     const auto text = [&](int column) { return value_at<std::string>(row, column); };
     for (std::size_t done = 0; row.executeStep(); progress.report(++done, total)) {
       if (progress.stopped()) throw base::Failure({"Abgebrochen"});
-      visit({text(0), text(1), text(2), text(3), value_at<std::int64_t>(row, 4), text(5)});
+      visit({text(0), text(1), text(2), text(3), value_at<std::int64_t>(row, 4), text(5),
+             value_at<std::int64_t>(row, 6)});
     }
   });
 }

@@ -27,6 +27,7 @@ struct ListedService {
   std::string description;
   std::int64_t duration_minutes = 0;
   std::string billing_category;
+  std::int64_t patient_id = 0;
 };
 
 struct LatestServices {

@@ -83,6 +83,15 @@ TEST_F(Reports, ListEverybodysBudgetsAndServicesOfThePeriod) {
             "2025-03-31|Eva Abel|Waschen||45|SGB XI\nGesamt: 2 Leistungen · 90 Minuten (1.5 Stunden)");
 }
 
+TEST_F(Reports, TellNamesakesApart) {
+  practice.add_invoice(abel, "2025-03", "Privat", {10});
+  practice.add_service(abel, "2025-03-01", "Waschen", 45, "SGB XI");
+  add_budget(2025_y / 12 / 31, "SGB XI", 75);
+  practice.add(support::patient("Abel"));
+  for (const auto type : {BillingSummary, PatientCareOverview, BudgetOverview, ServiceCatalog})
+    EXPECT_NE(text_of(type, abel).find("Eva Abel (#2)"), std::string::npos) << text_of(type, abel);
+}
+
 TEST_F(Reports, NeverTakeWhatCannotBeReadForNothing) {
   practice.add_invoice(abel, "2025-03", "Privat", {10});
   practice.run("UPDATE invoices SET total_amount = 'viel'; UPDATE care_services SET duration_minutes = 'lang'");

@@ -128,6 +128,12 @@ TEST_F(CareRecordPages, NameNobodyLikeSomebodyElse) {
   screen.type("Patient ID:", "3");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Patient ID: Diese ID gibt es nicht."));
+  screen.click("Abbrechen");
+
+  screen.open("patient_detail");
+  screen.click("Pflegeplan (Ziele)");
+  screen.click("Pflegebericht erstellen");
+  EXPECT_TRUE(screen.shows("Änne Adam (#1)\n"));
 }
 
 TEST_F(CareRecordPages, TurnADeletedPatientIntoNobodyElse) {

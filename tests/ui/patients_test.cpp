@@ -245,6 +245,13 @@ TEST_F(PatientsPage, ADialogOfADeletedPatientStaysOpen) {
   EXPECT_TRUE(screen.shows("Keine Patienten vorhanden."));
 }
 
+TEST_F(PatientsPage, TellsNamesakesApartInListAndForm) {
+  for (int sister = 0; sister < 2; ++sister) insert(patient("Klein"));
+  open();
+  choose_in_row("Klein, Eva (#2)", "Bearbeiten");
+  EXPECT_EQ(screen.typed("Nachname"), "Klein");
+}
+
 TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   for (const char* name : {"Klein", "Groß"}) insert(patient(name));
   database.exec("CREATE TABLE others (patient_id INTEGER REFERENCES patients(id)); INSERT INTO others VALUES (2)");

@@ -150,7 +150,7 @@ Result<models::care_plan::PflegeberichtInput> read_care_plan(std::int64_t patien
                                                 .reviews = take(store.get_reviews(patient_id)),
                                                 .today = base::dates::today()};
     if (const auto patient = take(db::with_store(&db::patient_db::PatientDb::get_by_id, patient_id))) {
-      whole.patient_name = models::person::full_name(*patient);
+      whole.patient_name = db::patient_db::told_apart(models::person::full_name(*patient), patient_id);
       whole.care_level = patient->care_level;
     }
     return whole;

@@ -77,11 +77,13 @@ ReportData generate_billing_summary(const ReportParams& params) {
                     .info = period(params),
                     .headers = {"Rechnungs-Nr.", "Patient", "Kategorie", "Status", "Zeitraum", "Betrag (€)"}};
   const InvoiceDb store = need(InvoiceDb::open());
+  const auto namesakes = need(db::with_store(&PatientDb::namesakes));
   double total = 0;
   for (const Invoice& invoice :
        params.patient_id ? need(store.get_by_patient(*params.patient_id)) : invoices_of_everybody(store)) {
     if (!models::invoice::stands(invoice) || !lies_within(invoice.period_start, invoice.last_day(), params)) continue;
-    report.rows.push_back({invoice.invoice_number, invoice.patient_name, invoice.category, as_str(invoice.status),
+    report.rows.push_back({invoice.invoice_number, namesakes.told_apart(invoice.patient_name, invoice.patient_id),
+                           invoice.category, as_str(invoice.status),
                            shown(invoice.period_start) + " – " + shown(invoice.last_day()),
                            euros(invoice.total_amount)});
     total += invoice.total_amount;
@@ -96,11 +98,12 @@ ReportData generate_budget_overview(const ReportParams& params) {
       .info = period(params),
       .headers = {"Patient", "Kategorie", "Limit (€)", "Verbraucht (€)", "Saldo (€)", "Auslastung", "Status"},
       .summary = {created()}};
+  const auto namesakes = need(db::with_store(&PatientDb::namesakes));
   double limits = 0, used = 0;
   for (const Budget& budget : need(need(BudgetDb::open()).get_all_budgets(), "Fehler beim Laden der Budgets")) {
     if (!lies_within(budget.period_start, budget.period_end, params)) continue;
-    report.rows.push_back({budget.patient_name, category_and_year(budget), euros(budget.limit_amount),
-                           euros(budget.used_amount), euros(budget.balance),
+    report.rows.push_back({namesakes.told_apart(budget.patient_name, budget.patient_id), category_and_year(budget),
+                           euros(budget.limit_amount), euros(budget.used_amount), euros(budget.balance),
                            fmt::format("{:.1f}%", budget.usage_percent()), verdict_on(budget.status)});
     limits += budget.limit_amount;
     used += budget.used_amount;
@@ -114,7 +117,8 @@ ReportData generate_patient_overview(const ReportParams& params) {
   if (!params.patient_id) throw base::Failure({"Bitte einen Patienten auswählen."});
   const std::int64_t id = *params.patient_id;
   const auto patient = need(need(PatientDb::open(), "Datenbank").get_by_id(id), "Patienten laden");
-  const std::string name = patient ? models::person::full_name(*patient) : fmt::format("Patient #{}", id);
+  const std::string name =
+      patient ? db::patient_db::told_apart(models::person::full_name(*patient), id) : fmt::format("Patient #{}", id);
 
   std::size_t invoices = 0;
   double total = 0;
@@ -141,9 +145,11 @@ ReportData generate_service_catalog(const ReportParams& params, const base::Prog
   ReportData report{.title = "Leistungskatalog",
                     .info = period(params),
                     .headers = {"Datum", "Patient", "Leistung", "Beschreibung", "Dauer (Min.)", "Kategorie"}};
+  const auto namesakes = need(db::with_store(&PatientDb::namesakes));
   std::int64_t minutes = 0;
   const auto add = [&](db::care_service_db::ListedService service) {
-    report.rows.push_back({std::move(service.service_date), std::move(service.patient_name),
+    report.rows.push_back({std::move(service.service_date),
+                           namesakes.told_apart(service.patient_name, service.patient_id),
                            std::move(service.service_type), std::move(service.description),
                            std::to_string(service.duration_minutes), std::move(service.billing_category)});
     minutes += service.duration_minutes;

@@ -21,7 +21,7 @@ class PatientsPage : public Page {
  public:
   explicit PatientsPage(const AppState& state)
       : Page("Patienten / Kunden", "Verwalten Sie hier alle Pflegebedürftigen und deren Stammdaten."), state_(state) {
-    list_.add_menu("NAME", listed_name,
+    list_.add_menu("NAME", on(&PatientsPage::told_apart),
                    {{"Bearbeiten", on(&PatientsPage::edit)},
                     {"Pflegeplan", on(&PatientsPage::open_care_plan)},
                     {"Löschen", on(&PatientsPage::ask_to_remove)}});
@@ -36,6 +36,7 @@ class PatientsPage : public Page {
   }
 
   void refill() override {
+    namesakes_ = with_store(&PatientDb::namesakes).value_or(models::person::Namesakes());
     const std::string wanted = search_.typed();
     if (!wanted.empty())
       return list_.fill(with_store(&PatientDb::search_by_name<PatientSummary>, wanted), nobody,
@@ -71,6 +72,10 @@ class PatientsPage : public Page {
     if (token) return *token;
     show_message(this, "Der Token konnte nicht gespeichert werden.", token.error().text);
     return std::nullopt;
+  }
+
+  std::string told_apart(const PatientSummary& patient) const {
+    return namesakes_.told_apart(listed_name(patient), patient.id);
   }
 
   // For a sheet that somebody takes home, and for what cannot be undone.
@@ -162,6 +167,7 @@ class PatientsPage : public Page {
   AppState state_;
   SearchField search_{"SUCHE NACH PATIENT...", on(&PatientsPage::search)};
   RecordList<PatientSummary> list_;
+  models::person::Namesakes namesakes_;
 };
 
 }  // namespace

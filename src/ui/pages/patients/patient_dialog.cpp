@@ -34,7 +34,8 @@ void enter(const std::string& text, std::optional<std::string>& field) {
 class PatientForm : public FormWindow {
  public:
   PatientForm(Gtk::Widget* owner, const std::optional<Patient>& patient)
-      : FormWindow(owner, patient ? "Patient bearbeiten" : "Patient hinzufügen"),
+      : FormWindow(owner,
+                   patient ? db::patient_db::told_apart("Patient bearbeiten", patient->id) : "Patient hinzufügen"),
         new_(!patient),
         opened_(patient.value_or(Patient())) {
     set_default_size(780, 720);
