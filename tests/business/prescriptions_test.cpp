@@ -61,7 +61,8 @@ TEST(PrescriptionSummary, StaysInTheDataFolderAndPrintsAllItsNotes) {
   take(db::open_all_stores());
   take(db::with_store(&db::patient_db::PatientDb::insert, support::patient("Yıldız", "Ayşe")));
   folder.database().exec("INSERT INTO app_settings (key, value) VALUES ('company_name', 'Pflege Nord')");
-  models::prescription::Prescription prescription{.patient_id = 1,
+  models::prescription::Prescription prescription{.id = 4,
+                                                  .patient_id = 1,
                                                   .prescription_number = "../12/25",
                                                   .issued_date = 2025_y / 3 / 5,
                                                   .valid_until = 2025_y / 6 / 30,
@@ -71,7 +72,7 @@ TEST(PrescriptionSummary, StaysInTheDataFolderAndPrintsAllItsNotes) {
   for (int word = 1; word <= 90; ++word) prescription.diagnosis_text += "Diagnose" + std::to_string(word) + " ";
 
   const std::string name = take(business::prescriptions::export_muster16(prescription));
-  EXPECT_EQ(name, "Muster16_.._12_25_Ayşe_Yıldız.pdf");
+  EXPECT_EQ(name, "Muster16_.._12_25_Ayşe_Yıldız_4.pdf");
   const std::string text = support::pdf_text(folder.path() / name);
   for (const char* printed :
        {"Ayşe Yıldız", "Gültig bis: 30.06.2025", "Menge genehmigt: 10 | Bereits verbraucht: 3", "Status: Aktiv",
@@ -86,7 +87,7 @@ TEST(PrescriptionSummary, StaysInTheDataFolderAndPrintsAllItsNotes) {
   for (const auto id : {5, 6}) {
     prescription.id = id;
     const std::string file = take(business::prescriptions::export_muster16(prescription));
-    EXPECT_EQ(file, fmt::format("Muster16_{}_Ayşe_Yıldız.pdf", id));
+    EXPECT_EQ(file, fmt::format("Muster16_Ayşe_Yıldız_{}.pdf", id));
     EXPECT_NE(support::pdf_text(folder.path() / file).find("Ayşe Yıldız (#1) - Seite 2"), text.npos);
   }
 }

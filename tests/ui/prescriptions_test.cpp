@@ -56,7 +56,7 @@ TEST_F(PrescriptionsPage, WarnsCountsSearchesPrintsAndDeletes) {
   EXPECT_FALSE(shows("abgelaufene"));
   click("10/10");
   click("Muster-16 PDF exportieren");
-  EXPECT_TRUE(shows("Muster-16 PDF gespeichert als:\nMuster16_7_Eva_Zeder.pdf"));
+  EXPECT_TRUE(shows("Muster-16 PDF gespeichert als:\nMuster16_7_Eva_Zeder_1.pdf"));
   click("OK");
 
   type("Suche (Patient, ICD-10, Arzt)", "sommer");
