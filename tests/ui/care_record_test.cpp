@@ -313,7 +313,7 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   screen.type("Datum (JJJJ-MM-TT):", "28.11.2025");
   save_at_second_try("care_reports");
   EXPECT_EQ(value("SELECT report_date FROM care_reports WHERE patient_id = 1"), "2025-11-28");
-  EXPECT_TRUE(screen.shows("[Allgemein] Patient: 1 · ") && screen.shows("Ruhige Nacht"));
+  EXPECT_TRUE(screen.shows("[Allgemein] Patient: Änne Adam · ") && screen.shows("Ruhige Nacht"));
 }
 
 TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {

@@ -2,12 +2,15 @@
 
 #include <memory>
 #include <tuple>
+#include <unordered_map>
 
 #include "base/numbers.h"
 #include "base/text.h"
 #include "business/care/reporting.h"
+#include "db/patient_db.h"
 #include "db/remove_as_seen.h"
 #include "db/report_db.h"
+#include "models/person.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
@@ -18,6 +21,7 @@ using namespace ui::kit;
 using namespace models::report;
 using app_state::AppState;
 using business::reporting::ReportEngine;
+using db::patient_db::PatientDb;
 using db::report_db::ReportDb;
 using ui::patient_drop_down::PatientDropDown;
 
@@ -212,19 +216,34 @@ class CareReportsTab : public View {
   }
 
   // Everybody's reports of all years are too many for the main thread.
-  void refill() override {
-    reading_.run(
-        *this, [] { return with_store(&ReportDb::get_all); }, on(&CareReportsTab::show_read));
-  }
+  void refill() override { reading_.run(*this, read, on(&CareReportsTab::show_read)); }
 
  private:
-  void show_read(Result<std::vector<CareReport>> reports) {
-    reports_.fill(std::move(reports), "Keine Pflegeberichte vorhanden.", "Datenbankfehler: ");
+  using Names = std::unordered_map<std::string, std::string>;  // by the patient's number as text
+  using Read = std::pair<std::vector<CareReport>, Names>;
+
+  static Result<Read> read() {
+    return attempt([] {
+      Names names;
+      const auto patients = take(with_store(&PatientDb::names, ""));
+      const models::person::Namesakes namesakes(patients);
+      for (const auto& patient : patients)
+        names.emplace(fmt::to_string(patient.id), namesakes.told_apart(models::person::full_name(patient), patient.id));
+      return Read(take(with_store(&ReportDb::get_all)), std::move(names));
+    });
+  }
+
+  void show_read(Result<Read> read) {
+    if (read) names_ = std::move(read->second);
+    reports_.fill(std::move(read).map([](Read all) { return std::move(all.first); }), "Keine Pflegeberichte vorhanden.",
+                  "Datenbankfehler: ");
   }
 
   Item card(const CareReport& report) {
-    const std::string line = fmt::format("[{}] Patient: {} · {} · {}", report.category, report.patient_id,
-                                         report.report_date, base::text::replace_all(report.report_text, "\n", " "));
+    const auto name = names_.find(report.patient_id);
+    const std::string line = fmt::format("[{}] Patient: {} · {} · {}", report.category,
+                                         name == names_.end() ? report.patient_id : name->second, report.report_date,
+                                         base::text::replace_all(report.report_text, "\n", " "));
     return row({wide(with_tooltip(text(line).one_line(), report.report_text)),
                 button("Bearbeiten", on(&CareReportsTab::edit, report)),
                 button("Löschen", on(&CareReportsTab::ask_to_remove, report))});
@@ -246,6 +265,7 @@ class CareReportsTab : public View {
   }
 
   background::Latest reading_;
+  Names names_;
   CardList<CareReport> reports_{on(&CareReportsTab::card)};
 };
 
