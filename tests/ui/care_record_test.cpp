@@ -314,6 +314,13 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
   save_at_second_try("care_reports");
   EXPECT_EQ(value("SELECT report_date FROM care_reports WHERE patient_id = 1"), "2025-11-28");
   EXPECT_TRUE(screen.shows("[Allgemein] Patient: Änne Adam · ") && screen.shows("Ruhige Nacht"));
+
+  screen.click("Neuer Eintrag");
+  screen.choose("Patient:", "Änne Adam (#1)");
+  database.exec("DELETE FROM patients WHERE id = 1");  // in another window
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Dieser Patient wurde inzwischen gelöscht."));
+  screen.click("Abbrechen");
 }
 
 TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
