@@ -142,11 +142,10 @@ Result<> CarePlanDb::update_entry(const CarePlanEntry& entry, const CarePlanEntr
   });
 }
 
-Result<int> CarePlanDb::set_entry_status(std::int64_t id, CarePlanEntryStatus status) {
-  return attempt([&] {
-    return execute(*connection_, "UPDATE care_plan_entries SET status = ?1, updated_at = datetime('now') WHERE id = ?2",
-                   status, id);
-  });
+Result<> CarePlanDb::set_entry_status(const CarePlanEntry& read, CarePlanEntryStatus status) {
+  CarePlanEntry entry = read;
+  entry.status = status;
+  return update_entry(entry, read);
 }
 
 Result<> CarePlanDb::delete_entry(std::int64_t id) {

@@ -32,8 +32,8 @@ class CarePlanDb {
   Result<std::int64_t> insert_entry(const CarePlanEntry& entry);
   // Replaces the one that was `read`, unless somebody else has changed it.
   Result<> update_entry(const CarePlanEntry& entry, const CarePlanEntry& read);
-  // The number of rows written: 0 when the entry was deleted meanwhile.
-  Result<int> set_entry_status(std::int64_t id, CarePlanEntryStatus status);
+  // The same for the status alone.
+  Result<> set_entry_status(const CarePlanEntry& read, CarePlanEntryStatus status);
   Result<> delete_entry(std::int64_t id);
 
   // Newest first.

@@ -177,7 +177,8 @@ TEST_F(CareRecordStores, ClosesAGoalWithoutTouchingWhatElseItHolds) {
   entry.id = *store.insert_entry(entry);
   entry.goal = "Neues Ziel";
   ASSERT_TRUE(store.update_entry(entry, **store.get_entry(entry.id)));
-  EXPECT_EQ(store.set_entry_status(entry.id, CarePlanEntryStatus::Abgeschlossen), 1);
+  EXPECT_FALSE(store.set_entry_status(CarePlanEntry{.id = entry.id}, CarePlanEntryStatus::Abgeschlossen));
+  EXPECT_TRUE(store.set_entry_status(**store.get_entry(entry.id), CarePlanEntryStatus::Abgeschlossen));
   EXPECT_EQ(value(database,
                   "SELECT printf('%s %s %s %s %s %s', dimension, goal, measures, responsible_staff, target_date, "
                   "status) FROM care_plan_entries"),

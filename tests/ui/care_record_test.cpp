@@ -170,9 +170,11 @@ TEST_F(CareRecordPages, PlanReviewAndReportTheCare) {
   EXPECT_TRUE(screen.shows("⚠ letzte Überprüfung: 2020-02-01 (fällig!)"));
 
   database.exec("UPDATE care_plan_entries SET goal = 'Treppen steigen'");  // somebody else, meanwhile
-  screen.click("⋮");
-  screen.click("Abgeschlossen");
-  EXPECT_TRUE(screen.shows("● Treppen steigen"));
+  for (const char* state : {"○", "●"}) {
+    screen.click("⋮");
+    screen.click("Abgeschlossen");
+    EXPECT_TRUE(screen.shows(state + std::string(" Treppen steigen"))) << "nobody closes a goal unseen";
+  }
   EXPECT_TRUE(screen.shows("Ziele & Maßnahmen (0 offen / 1 gesamt)"));
   screen.click("Pflegebericht erstellen");
   for (const char* part : {"Jörg Groß <b> & Co\n", "\n  Sturzgefahr\n", "01.02.2020 — durch Ute"})

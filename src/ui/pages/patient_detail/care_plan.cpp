@@ -184,7 +184,7 @@ class CarePlanTab : public RecordTab {
     if (target) target->set_wrap(false);
     if (entry.overdue(today())) target->add_css_class("ispf-warn");
     Gtk::Button& menu = areas_.menu_link("⋮", {{"Bearbeiten", on(&CarePlanTab::edit_entry, entry)},
-                                               {"Abgeschlossen", on(&CarePlanTab::complete, entry.id)},
+                                               {"Abgeschlossen", on(&CarePlanTab::complete, entry)},
                                                {"Löschen", on(&CarePlanTab::ask_to_remove, entry)}});
     menu.set_css_classes({"text-button"});  // a single sign is too small to be a link
     return row({wide(text(fmt::format("{} {}", base::enums::row_of(entry.status).symbol, entry.goal))), target,
@@ -214,10 +214,10 @@ class CarePlanTab : public RecordTab {
     windows::open<ReportWindow>(this, pflegebericht_text(*whole));
   }
 
-  void complete(std::int64_t id) {
-    const auto closed = written(with_store(&CarePlanDb::set_entry_status, id, CarePlanEntryStatus::Abgeschlossen));
+  void complete(const CarePlanEntry& entry) {
+    const auto closed = with_store(&CarePlanDb::set_entry_status, entry, CarePlanEntryStatus::Abgeschlossen);
     refill();
-    if (!closed) status_.failed("DB-Fehler: " + closed.error().text);
+    if (!closed) status_.failed("Nicht abgeschlossen: " + closed.error().text);
   }
 
   void ask_to_remove(const CarePlanEntry& entry) {
