@@ -181,6 +181,7 @@ TEST_F(MedicationPage, EditingKeepsWhatTheFormDoesNotOfferAndTheInputOfAFailure)
   EXPECT_TRUE(shows("08:50"));
 
   click("Löschen");
+  EXPECT_TRUE(shows("Fentanyl · 25 µg · Pflaster\n08:50"));
   click("OK");
   EXPECT_TRUE(shows("Keine Medikamente für diesen Patienten hinterlegt."));
 }

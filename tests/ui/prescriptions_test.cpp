@@ -64,6 +64,9 @@ TEST_F(PrescriptionsPage, WarnsCountsSearchesPrintsAndDeletes) {
   EXPECT_FALSE(shows("Eva Zeder"));
   click("Eva Ahorn");
   click("Löschen");
+  EXPECT_TRUE(shows("für Eva Ahorn wirklich löschen?"));
+  EXPECT_EQ(stored("group_concat(id)"), "1,2");
+  click("OK");
   EXPECT_EQ(stored("group_concat(id)"), "1");
   EXPECT_TRUE(shows("Alle Verordnungen sind aktuell."));
 

@@ -163,7 +163,8 @@ class MedicationPage : public Page {
   void edit(const Medication& medication) { show_medication_dialog(*this, medication, on(&MedicationPage::changed)); }
 
   void ask_to_remove(const Medication& medication) {
-    ask(this, {"Medikament wirklich löschen?"}, on(&MedicationPage::remove_entry, medication));
+    ask(this, {"Medikament wirklich löschen?", medication.structured_summary() + "\n" + medication.timing_display()},
+        on(&MedicationPage::remove_entry, medication));
   }
 
   void remove_entry(const Medication& medication) {

@@ -55,7 +55,7 @@ class PrescriptionsPage : public Page {
     list_.make_selectable();
     list_.add_menu("PATIENT", &Line::patient_name,
                    {{"Bearbeiten", on(&PrescriptionsPage::edit)},
-                    {"Löschen", on(&PrescriptionsPage::remove_line)},
+                    {"Löschen", on(&PrescriptionsPage::ask_to_remove)},
                     {"+1 Verbrauch", more, {}, one_more},
                     {"−1 Verbrauch", less, {}, one_less}});
     list_.add_text("STATUS", status_tag);
@@ -127,6 +127,12 @@ class PrescriptionsPage : public Page {
       show_prescription_dialog(*this, *prescription, on(&PrescriptionsPage::show_changed));
   }
 
+  void ask_to_remove(const Line& line) {
+    ask_to_delete(this,
+                  fmt::format("Verordnung „{}“ vom {} für {} wirklich löschen?", line.prescription_type,
+                              base::dates::shown(line.issued_date), line.patient_name),
+                  on(&PrescriptionsPage::remove_line, line));
+  }
   void remove_line(const Line& line) {
     status_.report(with_store(&PrescriptionDb::remove, line.id), {}, "Nicht gelöscht: ");
     refill();
