@@ -4,6 +4,7 @@
 #include "db/prescription_db.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
+#include "ui/kit/new_day.h"
 #include "ui/kit/photo.h"
 #include "ui/pages/prescriptions/dialogs.h"
 
@@ -70,6 +71,7 @@ class PrescriptionsPage : public Page {
          // If the rows moved when a warning or a failure comes or goes, a second "+" would count for somebody else.
          row({overdue_, expiring_}, Gap::wide), list_, status_,
          button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf))});
+    refill_each_day(*this);
   }
 
   void refill() override { refresh_prescription_list(""); }
