@@ -76,7 +76,15 @@ Result<CarePlan> CarePlanDb::get_plan(std::int64_t patient_id) const {
         query(*connection_,
               "SELECT period_start, last_review, patient_involved, situation FROM care_plans WHERE patient_id = ?1",
               patient_id);
-    if (!row.executeStep()) return CarePlan::default_for_patient(patient_id);
+    if (!row.executeStep()) {
+      CarePlan plan = CarePlan::default_for_patient(patient_id);
+      SQLite::Statement oldest =
+          query(*connection_, "SELECT min(date(created_at, 'localtime')) FROM care_plan_entries WHERE patient_id = ?1",
+                patient_id);
+      oldest.executeStep();
+      plan.period_start = value_or(oldest, 0, plan.period_start);
+      return plan;
+    }
     return CarePlan{.patient_id = patient_id,
                     .period_start = value_or(row, 0, today()),
                     .last_review = readable_value_at<Date>(row, 1),
@@ -120,12 +128,18 @@ Result<std::vector<CarePlanEntry>> CarePlanDb::get_entries(std::int64_t patient_
 
 Result<std::int64_t> CarePlanDb::insert_entry(const CarePlanEntry& entry) {
   return attempt([&] {
+    Transaction together(*connection_);
     execute(*connection_,
             "INSERT INTO care_plan_entries (patient_id, dimension, goal, measures, responsible_staff, target_date, "
             "status) VALUES (?1, ?2, ?3, ?4, ?5, ?6, ?7)",
             entry.patient_id, entry.dimension, entry.goal, entry.measures, entry.responsible_staff, entry.target_date,
             entry.status);
-    return connection_->getLastInsertRowid();
+    const std::int64_t id = connection_->getLastInsertRowid();
+    execute(*connection_,
+            "INSERT INTO care_plans (patient_id, period_start) VALUES (?1, ?2) ON CONFLICT(patient_id) DO NOTHING",
+            entry.patient_id, take(get_plan(entry.patient_id)).period_start);
+    together.commit();
+    return id;
   });
 }
 
@@ -166,15 +180,16 @@ Result<std::int64_t> CarePlanDb::add_review(const CarePlanReview& review) {
   if (review.review_date > today()) return base::fail("Das Datum der Überprüfung liegt in der Zukunft.");
   return attempt([&] {
     Transaction together(*connection_);
+    const Date period_start = take(get_plan(review.patient_id)).period_start;
     execute(*connection_,
             "INSERT INTO care_plan_reviews (patient_id, review_date, reviewed_by, notes) VALUES (?1, ?2, ?3, ?4)",
             review.patient_id, review.review_date, review.reviewed_by, review.notes);
     const std::int64_t id = connection_->getLastInsertRowid();
     execute(*connection_,
-            "INSERT INTO care_plans (patient_id, period_start, last_review) VALUES (?1, ?2, ?3) "
+            "INSERT INTO care_plans (patient_id, period_start, last_review) VALUES (?1, ?4, ?3) "
             "ON CONFLICT(patient_id) DO UPDATE SET last_review = ?3 "
             "WHERE last_review IS NULL OR last_review < ?3 OR last_review > ?2",
-            review.patient_id, today(), review.review_date);
+            review.patient_id, today(), review.review_date, period_start);
     together.commit();
     return id;
   });

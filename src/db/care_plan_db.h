@@ -20,7 +20,7 @@ class CarePlanDb {
  public:
   static Result<CarePlanDb> open(const std::filesystem::path& file = data_dir::db_path());
 
-  // A patient without a stored plan has the default one.
+  // A patient without a stored plan has the default one. It began with the oldest goal, where there is any.
   Result<CarePlan> get_plan(std::int64_t patient_id) const;
   Result<> save_plan(const CarePlan& plan);
   // Changes these two in the plan that was `read`, unless somebody else has changed it.
@@ -29,6 +29,7 @@ class CarePlanDb {
   Result<std::optional<CarePlanEntry>> get_entry(std::int64_t id) const;
   // By the code of the area, then oldest first.
   Result<std::vector<CarePlanEntry>> get_entries(std::int64_t patient_id) const;
+  // With a patient's first goal, the plan itself is stored, too.
   Result<std::int64_t> insert_entry(const CarePlanEntry& entry);
   // Replaces the one that was `read`, unless somebody else has changed it.
   Result<> update_entry(const CarePlanEntry& entry, const CarePlanEntry& read);

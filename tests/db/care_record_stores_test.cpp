@@ -171,6 +171,17 @@ TEST_F(CareRecordStores, StoresAReviewWithThePlansDateOrNotAtAll) {
   EXPECT_EQ(store.get_reviews(1)->size(), 2u);
 }
 
+TEST_F(CareRecordStores, BeginsAPlanWithItsFirstGoal) {
+  CarePlanDb store = *CarePlanDb::open();
+  ASSERT_TRUE(store.insert_entry({.patient_id = 1, .goal = "Gehen"}));
+  EXPECT_EQ(value(database, "SELECT period_start FROM care_plans"), base::dates::format(base::dates::today()));
+  // As an older version left it: goals without a plan.
+  database.exec("DELETE FROM care_plans; UPDATE care_plan_entries SET created_at = '2024-12-01 12:00:00'");
+  EXPECT_EQ(store.get_plan(1)->period_start, 2024_y / 12 / 1);
+  ASSERT_TRUE(store.add_review({0, 1, 2025_y / 5 / 1}));
+  EXPECT_EQ(value(database, "SELECT period_start FROM care_plans"), "2024-12-01");
+}
+
 TEST_F(CareRecordStores, ClosesAGoalWithoutTouchingWhatElseItHolds) {
   CarePlanDb store = *CarePlanDb::open();
   CarePlanEntry entry{0, 1, SisDimensionKey::ToiletUse, "Ziel", "Üben", "Ute", 2025_y / 2 / 1};
