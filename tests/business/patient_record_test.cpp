@@ -37,6 +37,8 @@ TEST(PatientRecord, ListsEveryWoundOnceWithItsNewestEntry) {
       pocket{.wound_type = "Fistel", .wound_location = "Ferse", .depth_cm = 1.5};
   std::vector entries{heel, heel, heel, sacrum, pocket, sacrum};
   for (auto& entry : entries) entry.recorded_at = *day;
+  entries[1].wound_type = "DEKUBITUS ";
+  entries[2].wound_location = "ferse";
   EXPECT_EQ(wound_lines(entries),
             (std::vector<std::string>{"  2026-12-24 · Dekubitus an Ferse . . : 3.0x2.0 cm — ",
                                       "  2026-12-24 · Dekubitus an Sakrum . . : nicht gemessen — infiziert",

@@ -217,7 +217,7 @@ TEST_F(Planning, EachRuleRemindsOnceWhileItsTaskIsOpen) {
       (7, 1, 'HKP', '2020-06-14', 'used_up'), (8, 1, 'Verband', '2020-06-15', 'used_up');
     CREATE TABLE wound_records (id INTEGER PRIMARY KEY, patient_id, wound_type, wound_location, recorded_at);
     INSERT INTO wound_records VALUES (1, 1, 'Ulcus', 'Ferse', '2020-01-01 08:00:00'),
-      (2, 1, 'Ulcus', 'Ferse', '2020-06-01 12:00:00'), (3, 1, 'Ulcus', 'Knie', '2020-06-01 11:59:59');
+      (2, 1, 'ULCUS ', 'ferse', '2020-06-01 12:00:00'), (3, 1, 'Ulcus', 'Knie', '2020-06-01 11:59:59');
     CREATE TABLE budgets (patient_id, billing_category, period_start, period_end, limit_amount REAL, used_amount REAL);
     INSERT INTO budgets VALUES (1, 'SGB XI', '2020-01-01', '2020-06-15', 500, 449.9 + 0.03 + 0.07),
       (1, 'SGB V', '2020-01-01', '2020-12-31', 500, 499.9 + 0.03 + 0.07),

@@ -19,6 +19,7 @@ using base::Result;
 using base::take;
 using base::dates::Date;
 using models::budget::Budget;
+using models::person::letters;
 using models::wound::WoundRecord;
 
 namespace business::patient_record {
@@ -89,7 +90,7 @@ std::vector<std::string> wound_lines(const std::vector<models::wound::WoundRecor
   std::vector<std::string> lines;
   std::set<std::pair<std::string, std::string>> listed;
   for (const auto& wound : newest_first)
-    if (listed.emplace(wound.wound_type, wound.wound_location).second)
+    if (listed.emplace(letters(wound.wound_type), letters(wound.wound_location)).second)
       lines.push_back(fmt::format("  {} . . : {} — {}", named(wound), size_of(wound, false), wound.healing_progress));
   return lines;
 }

@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "db/absence_db.h"
+#include "db/name_search.h"
 #include "db/rows.h"
 #include "models/budget.h"
 
@@ -30,6 +31,7 @@ struct Row {
 class Run {
  public:
   Run(SQLite::Database& connection, DateTime now) : connection_(connection), now_(now) {
+    db::name_search::know_letters(connection_);
     connection_.exec("CREATE TEMP VIEW open_reminders AS SELECT source_key FROM main.tasks WHERE status = 'offen'");
   }
 
@@ -76,7 +78,8 @@ class Run {
         "wound_records", R"(SELECT w.id, w.patient_id, w.wound_type, w.wound_location, w.recorded_at,
         pt.first_name || ' ' || pt.last_name
         FROM (SELECT id, patient_id, wound_type, wound_location, recorded_at,
-              max(recorded_at) OVER (PARTITION BY patient_id, wound_type, wound_location) AS newest FROM wound_records) w
+              max(recorded_at) OVER (PARTITION BY patient_id, letters(wound_type), letters(wound_location)) AS newest
+              FROM wound_records) w
         JOIN patients pt ON pt.id = w.patient_id WHERE w.recorded_at = w.newest AND w.newest < ?1)",
         [&](Row row) -> Task {
           const std::string documented = row.text(4);
