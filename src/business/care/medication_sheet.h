@@ -26,6 +26,7 @@ struct SheetRow {
   Doses given;
   PerSlot<bool> planned{};  // also where the plan leaves open in which slots
   std::optional<MedicationAdministration> last;
+  std::int64_t id = medication.id;
 
   // Whether both look the same.
   bool operator==(const SheetRow& other) const;

@@ -52,7 +52,11 @@ class CardList : public Records<Record, Cards> {
   explicit CardList(std::function<Item(const Record&)> card) : card_(std::move(card)) {}
 
  private:
-  Item make_card(std::size_t place) override { return card_(this->records()[place]); }
+  Item make_card(std::size_t place) override {
+    const Record& record = this->records()[place];
+    if constexpr (requires { std::to_string(record.id); }) return known_as(card_(record), std::to_string(record.id));
+    return card_(record);
+  }
 
   std::function<Item(const Record&)> card_;
 };

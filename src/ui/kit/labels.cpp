@@ -89,14 +89,27 @@ void attach_popover(Gtk::Button& button, Gtk::Popover& popover) {
       popover));
 }
 
-void focus_in_place(Gtk::Widget& widget) {
+namespace {
+
+void without_scrolling(Gtk::Widget& widget, const sigc::slot<void()>& take_keyboard) {
   std::vector<Gtk::Viewport*> following;
   for (Gtk::Widget* around = &widget; around; around = around->get_parent())
     if (auto* view = dynamic_cast<Gtk::Viewport*>(around); view && view->get_scroll_to_focus())
       following.push_back(view);
   for (Gtk::Viewport* view : following) view->set_scroll_to_focus(false);
-  widget.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  take_keyboard();
   for (Gtk::Viewport* view : following) view->set_scroll_to_focus(true);
+}
+
+}  // namespace
+
+void focus_in_place(Gtk::Widget& widget) {
+  without_scrolling(widget, [&] { widget.child_focus(Gtk::DirectionType::TAB_FORWARD); });
+}
+
+void rest_in_place(Gtk::Widget& widget) {
+  widget.set_focusable();
+  without_scrolling(widget, [&] { widget.get_root()->set_focus(widget); });
 }
 
 void retire(Gtk::Widget& widget) {

@@ -26,6 +26,8 @@ void attach_popover(Gtk::Button& button, Gtk::Popover& popover);
 // Gives the keyboard to the widget or to the first thing in it, and scrolls nothing. For what was just made or moved:
 // GTK would scroll to where it lay at the last layout.
 void focus_in_place(Gtk::Widget& widget);
+// To the widget itself, whatever there is in it.
+void rest_in_place(Gtk::Widget& widget);
 
 // Hides the child of a box now and destroys it a moment later: the handler that replaces it may be its own.
 void retire(Gtk::Widget& widget);

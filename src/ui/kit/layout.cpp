@@ -12,6 +12,8 @@
 namespace ui::kit {
 namespace {
 
+constexpr char known_mark[] = "known-as";
+
 gboolean make_legible(PangoAttribute* attribute, gpointer) {
   if (attribute->klass->type != PANGO_ATTR_FOREGROUND) return false;
   PangoColor& color = reinterpret_cast<PangoAttrColor*>(attribute)->color;
@@ -167,6 +169,15 @@ void append_to(Gtk::Box& box, const Items& items) {
 void replace_in(Gtk::Box& box, const Items& items) {
   for (Gtk::Widget* child = box.get_first_child(); child; child = child->get_next_sibling()) utils::retire(*child);
   append_to(box, items);
+}
+
+Gtk::Widget& known_as(Item item, const std::string& name) {
+  g_object_set_data_full(G_OBJECT(item.widget->gobj()), known_mark, g_strdup(name.c_str()), g_free);
+  return *item.widget;
+}
+
+const char* known_name(Gtk::Widget& widget) {
+  return static_cast<const char*>(g_object_get_data(G_OBJECT(widget.gobj()), known_mark));
 }
 
 Label& caption(const std::string& name, Item field) {

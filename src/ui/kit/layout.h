@@ -67,6 +67,12 @@ void append_to(Gtk::Box& box, const Items& items);
 // For the few things that are built anew at every refill. Records belong into a list.
 void replace_in(Gtk::Box& box, const Items& items);
 
+// Says what a widget shows, such as a visit's row by the visit's id, so that it is known again where it is drawn anew.
+// The cards of a CardList are known by the `id` of their records.
+Gtk::Widget& known_as(Item item, const std::string& name);
+// Null where it has no name.
+const char* known_name(Gtk::Widget& widget);
+
 // A caption names its field, for assistive tools and in the field's own refusals.
 Label& caption(const std::string& name, Item field);
 Gtk::Box& captioned(const std::string& name, Item field);        // before the field

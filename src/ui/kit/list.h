@@ -31,6 +31,10 @@ class List : public Gtk::Box {
   // For a list among other things in a column that scrolls: as high as its rows, up to that many pixels. Without it, a
   // list takes the height that is left.
   void fit_rows(int most_height = 360);
+  // Scrolls to the row that is chosen or has the keyboard, where there is one.
+  void show_chosen() {
+    if (chosen_ != nowhere) bring_into_sight(chosen_);
+  }
   void scroll_to_top() { scrolled_.get_vadjustment()->set_value(0); }
 
   // The row menu, pointing at a widget of a row.

@@ -4,8 +4,9 @@
 #include "db/medication_db.h"
 #include "db/remove_as_seen.h"
 #include "ui/kit/columns.h"
-#include "ui/kit/keyboard.h"
+#include "ui/kit/keep_up.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/speech.h"
 #include "ui/pages/medication/medication_dialog.h"
 #include "ui/shared/patient_chooser.h"
 #include "ui/shared/patient_drop_down.h"
@@ -41,12 +42,10 @@ class MedicationPage : public Page {
         state_(state) {
     titles_.append(narrow(plan_columns.titles()));
     for (const auto& slot : day_slots) titles_.append(in_slot(styled(make<Gtk::Label>(slot.word), "ispf-col-header")));
-    sheet_.set_focusable(true);
     add({row({captioned("Patient auswählen:", patient_.steer(state)),
               new_button("Neues Medikament hinzufügen", on(&MedicationPage::create)), spacer(),
               patient_chooser::global_patient_button(state)}),
          column({styled(titles_, "card-titles"), sheet_}, Gap::none)});
-    Glib::signal_timeout().connect_seconds(on(&MedicationPage::keep_up), 10);
   }
 
   void refill() override {
@@ -58,15 +57,12 @@ class MedicationPage : public Page {
 
  private:
   void refresh_medication_sheet() {
-    // Left in its card, the keyboard would land on the first open dose, and a second key press would tick that.
-    if (keyboard::is_in(sheet_)) sheet_.grab_focus();
-    if (!patient_.patient())
-      return sheet_.show_notice("Bitte wählen Sie einen Patienten aus, um den Medikationsplan anzuzeigen.");
-    fill(sheet_of(*patient_.patient(), base::dates::now()));
+    if (patient_.patient()) return keep_up_.redraw([this] { fill(sheet_of(*patient_.patient(), base::dates::now())); });
+    sheet_.show_notice("Bitte wählen Sie einen Patienten aus, um den Medikationsplan anzuzeigen.");
   }
 
-  void fill(Result<std::vector<SheetRow>> rows) {
-    sheet_.fill(std::move(rows), "Keine Medikamente für diesen Patienten hinterlegt.");
+  void fill(const Result<std::vector<SheetRow>>& rows) {
+    sheet_.fill(rows, "Keine Medikamente für diesen Patienten hinterlegt.");
     titles_.set_visible(!sheet_.records().empty());
   }
 
@@ -80,8 +76,12 @@ class MedicationPage : public Page {
       Button& dose = button(given ? "✓" : "○", on(&MedicationPage::record, slot, medication));
       dose.set_sensitive(!given);
       if (!entry.planned[slot]) dose.add_css_class("unplanned");
-      const std::string word = day_slots[slot].word + std::string(entry.planned[slot] ? "" : ", nicht geplant");
-      line.append(in_slot(with_tooltip(styled(dose, "dose"), given ? told(*given) : word)));
+      const std::string word = day_slots[slot].word;
+      const std::string tip = word + (entry.planned[slot] ? "" : ", nicht geplant");
+      Gtk::Box& place = column({filling(with_tooltip(styled(dose, "dose"), given ? told(*given) : tip))});
+      place.set_valign(Gtk::Align::CENTER);
+      if (given) speech::name(place, fmt::format("{}, {}, gegeben", medication.name_and_strength(), word));
+      line.append(in_slot(place));
     }
     append_to(line, {button("Bearbeiten", on(&MedicationPage::edit, medication)),
                      button("Löschen", on(&MedicationPage::ask_to_remove, medication))});
@@ -95,11 +95,10 @@ class MedicationPage : public Page {
 
   // On a screen that stayed on overnight, yesterday's ticks must not pass for today's, and what was given in another
   // program must not look open here.
-  bool keep_up() {
-    if (!get_mapped() || !patient_.patient()) return true;
-    auto rows = sheet_of(*patient_.patient(), base::dates::now());
-    if (!rows || *rows != sheet_.records()) fill(std::move(rows));
-    return true;
+  void look_again() {
+    if (!patient_.patient()) return;
+    const auto rows = sheet_of(*patient_.patient(), base::dates::now());
+    if (!rows || *rows != sheet_.records()) keep_up_.show_news([&] { fill(rows); });
   }
 
   void changed() {
@@ -178,6 +177,7 @@ class MedicationPage : public Page {
   Glib::RefPtr<Gtk::SizeGroup> slot_width_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
   Gtk::Box& titles_ = row({});
   CardList<SheetRow> sheet_{on(&MedicationPage::card)};
+  KeepUp keep_up_{sheet_, on(&MedicationPage::look_again)};
 };
 
 }  // namespace

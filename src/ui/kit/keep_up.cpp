@@ -1,0 +1,156 @@
+#include "ui/kit/keep_up.h"
+
+#include <optional>
+
+#include "ui/kit/keyboard.h"
+#include "ui/kit/labels.h"
+#include "ui/kit/list.h"
+
+namespace ui::kit {
+namespace {
+
+constexpr gint64 reaction = 2 * G_USEC_PER_SEC;
+constexpr int until_laid_out = 150;  // milliseconds
+
+void visit_known(Gtk::Widget& within, const std::function<void(Gtk::Widget&, const std::string& name)>& see) {
+  if (!within.get_visible()) return;  // it may be about to go
+  if (const char* name = known_name(within)) see(within, name);
+  for (Gtk::Widget* child = within.get_first_child(); child; child = child->get_next_sibling())
+    visit_known(*child, see);
+}
+
+// Where the keyboard is: in the row of that name, and there down this way from child to child.
+struct Spot {
+  std::string row;
+  std::vector<int> way;
+};
+
+Spot spot_of_keyboard(Gtk::Widget& sheet) {
+  Spot spot;
+  for (Gtk::Widget* at = sheet.get_root()->get_focus(); at != &sheet; at = at->get_parent()) {
+    if (const char* name = known_name(*at)) {
+      spot.row = name;
+      return spot;
+    }
+    int place = 0;
+    for (Gtk::Widget* before = at->get_prev_sibling(); before; before = before->get_prev_sibling()) ++place;
+    spot.way.insert(spot.way.begin(), place);
+  }
+  return {};
+}
+
+// The same spot in the new widgets, or what is left of the way to it.
+Gtk::Widget* found_again(Gtk::Widget& sheet, const Spot& spot) {
+  Gtk::Widget* found = nullptr;
+  visit_known(sheet, [&](Gtk::Widget& row, const std::string& name) {
+    if (!found && name == spot.row) found = &row;
+  });
+  for (std::size_t step = 0; found && step < spot.way.size(); ++step) {
+    Gtk::Widget* child = found->get_first_child();
+    for (int place = 0; child && place < spot.way[step]; ++place) child = child->get_next_sibling();
+    if (!child || !child->get_visible() || !child->get_sensitive()) break;
+    found = child;
+  }
+  return found;
+}
+
+// Tab passes by what cannot be pressed, once the keyboard has left it.
+void pass_by_when_left(Gtk::Widget& widget) {
+  const auto focus = Gtk::EventControllerFocus::create();
+  focus->signal_leave().connect(sigc::track_object([&widget] { widget.set_focusable(false); }, widget));
+  widget.add_controller(focus);
+}
+
+GdkDrag* dragged = nullptr;
+
+gboolean note_drag(GSignalInvocationHint*, guint, const GValue* arguments, gpointer begins) {
+  g_set_weak_pointer(&dragged, begins ? static_cast<GdkDrag*>(g_value_get_object(&arguments[1])) : nullptr);
+  return true;
+}
+
+void watch_drags() {
+  static bool done = false;
+  if (std::exchange(done, true)) return;
+  g_type_class_ref(GTK_TYPE_DRAG_SOURCE);  // before that, it has no signals
+  g_signal_add_emission_hook(g_signal_lookup("drag-begin", GTK_TYPE_DRAG_SOURCE), 0, note_drag, &dragged, nullptr);
+  g_signal_add_emission_hook(g_signal_lookup("drag-end", GTK_TYPE_DRAG_SOURCE), 0, note_drag, nullptr, nullptr);
+}
+
+// Whether a drag, a drop-down or a menu would suffer from rows that go.
+bool is_busy(const Gtk::Widget& sheet) {
+  const Gtk::Widget* focus = sheet.get_root() ? sheet.get_root()->get_focus() : nullptr;
+  while (focus && !GTK_IS_POPOVER(focus->gobj())) focus = focus->get_parent();
+  return dragged || (focus && focus->get_mapped());
+}
+
+}  // namespace
+
+KeepUp::KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look) : sheet_(sheet) {
+  watch_drags();
+  pass_by_when_left(sheet);
+  const auto look_again = [this, look = std::move(look)] {
+    if (sheet_.get_mapped() && !is_busy(sheet_)) look();
+    return true;
+  };
+  Glib::signal_timeout().connect_seconds(sigc::track_object(look_again, *this), 10);
+  GtkEventController* events = gtk_event_controller_legacy_new();  // a gesture could not keep a press from others
+  gtk_event_controller_set_propagation_phase(events, GTK_PHASE_CAPTURE);
+  g_signal_connect(events, "event", G_CALLBACK(hear), this);
+  gtk_widget_add_controller(sheet.gobj(), events);
+}
+
+void KeepUp::redraw(const Draw& draw) {
+  const Spot spot = keyboard::is_in(sheet_) ? spot_of_keyboard(sheet_) : Spot();
+  if (spot.row.empty()) return draw();
+  // Left in a row that goes, the keyboard would land on another one's first button, and the next key would press that.
+  utils::rest_in_place(sheet_);
+  draw();
+  Gtk::Widget* found = found_again(sheet_, spot);
+  if (auto* list = dynamic_cast<List*>(&sheet_); list && !found) {
+    list->show_chosen();
+    found = found_again(sheet_, spot);
+  }
+  if (!found) return;
+  if (!found->get_focusable()) pass_by_when_left(*found);
+  utils::rest_in_place(*found);
+}
+
+void KeepUp::show_news(const Draw& draw) {
+  if (is_busy(sheet_)) return;
+  before_ = tops();
+  redraw(draw);
+  shown_at_ = g_get_monotonic_time();
+  compared_ = false;
+  // By then the new rows have their places, and hardly anybody has scrolled them.
+  Glib::signal_timeout().connect_once(sigc::track_object([this] { have_rows_moved(); }, *this), until_laid_out);
+}
+
+KeepUp::Tops KeepUp::tops() const {
+  Tops tops;
+  visit_known(sheet_, [&](Gtk::Widget& row, const std::string& name) {
+    double left = 0, top = 0;
+    row.translate_coordinates(dynamic_cast<Gtk::Widget&>(*row.get_root()), 0, 0, left, top);
+    tops.emplace_back(name, top);
+  });
+  return tops;
+}
+
+// Whether a row that was there stands elsewhere, or another one in its place.
+bool KeepUp::have_rows_moved() {
+  if (std::exchange(compared_, true)) return moved_;
+  moved_ = false;
+  for (const auto& [row, top] : tops())
+    for (const auto& [row_before, top_before] : before_) moved_ |= (row == row_before) != (top == top_before);
+  return moved_;
+}
+
+bool KeepUp::is_meant_for_others() {
+  return shown_at_ != 0 && g_get_monotonic_time() - shown_at_ < reaction && have_rows_moved();
+}
+
+gboolean KeepUp::hear(GtkEventController*, GdkEvent* event, gpointer self) {
+  const GdkEventType type = gdk_event_get_event_type(event);
+  return (type == GDK_BUTTON_PRESS || type == GDK_TOUCH_BEGIN) && static_cast<KeepUp*>(self)->is_meant_for_others();
+}
+
+}  // namespace ui::kit

@@ -1,0 +1,55 @@
+#pragma once
+
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "ui/kit/layout.h"
+
+namespace ui::kit {
+
+// Lets a sheet look again by itself while it is open, since others work on the same records. Here `list_` is the
+// CardList, the grid or the box that is drawn anew:
+//
+//   KeepUp keep_up_{list_, on(&PlanPage::look_again)};   // a member, declared after the list
+//
+//   void look_again() {
+//     auto rows = read();
+//     if (rows != list_.records()) keep_up_.show_news([&] { list_.fill(rows); });
+//   }
+//
+// `look_again` is called every ten seconds while the sheet is in sight, but not while something is dragged or a
+// drop-down or menu is open. Where it reads on a worker, it calls `show_news` when the reading is back. Change what the
+// page remembers of its rows within the function that draws: if somebody has begun to drag meanwhile, it is not called,
+// and the next look finds the news again.
+class KeepUp : public sigc::trackable {
+ public:
+  using Draw = std::function<void()>;
+
+  KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look);
+
+  // For what others did. The keyboard stays on the same button of the same row. Where rows have moved, clicks on the
+  // sheet do nothing for two seconds: they are meant for what was there before.
+  void show_news(const Draw& draw);
+
+  // For what was done on the page itself. The keyboard stays in the same way, and clicks work on. Where its button can
+  // no longer be pressed, the keyboard rests on the box around it, which a screen reader says by the name that
+  // `speech::name` gave it; Tab goes on from there. Where its row is gone, it rests on the sheet.
+  void redraw(const Draw& draw);
+
+ private:
+  using Tops = std::vector<std::pair<std::string, double>>;  // of the rows, by their names
+
+  Tops tops() const;
+  bool have_rows_moved();
+  bool is_meant_for_others();
+  static gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer self);
+
+  Gtk::Widget& sheet_;
+  Tops before_;          // the latest news
+  gint64 shown_at_ = 0;  // when they were shown
+  bool compared_ = true, moved_ = false;
+};
+
+}  // namespace ui::kit
