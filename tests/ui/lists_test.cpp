@@ -115,6 +115,34 @@ TYPED_TEST(LongList, KeepsTheKeyboardOnItsRecord) {
   EXPECT_NE(this->focused(), "Eintrag 5.");
 }
 
+TYPED_TEST(LongList, PutsWhatIsNewBehindUntilThePointerLeaves) {
+  const auto fill_with = [&](const std::string& names) {
+    std::vector<Entry> entries;
+    for (const char name : names) entries.push_back({name, std::string(1, name)});
+    this->list.fill(entries, "");
+    this->screen.settle();
+  };
+  const auto order = [&] {
+    std::string names;
+    for (const Entry& entry : this->list.records()) names += entry.name;
+    return names;
+  };
+  fill_with("bcde");
+  this->list.keep_order();
+  fill_with("abde");
+  EXPECT_EQ(order(), "bdea");
+  this->list.keep_order();
+  fill_with("aBde");
+  EXPECT_EQ(order().substr(0, 2), "de");
+  const auto controllers = this->list.observe_controllers();
+  for (guint each = 0; each < controllers->get_n_items(); ++each)
+    if (const auto motion = controllers->get_object(each); GTK_IS_EVENT_CONTROLLER_MOTION(motion->gobj()))
+      g_signal_emit_by_name(motion->gobj(), "leave");
+  EXPECT_EQ(order(), "aBde");
+  fill_with("0ade");
+  EXPECT_EQ(order(), "0ade") << "opened again";
+}
+
 TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {
   this->list.make_selectable();
   this->show(1000);

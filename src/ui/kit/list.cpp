@@ -32,6 +32,9 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
       },
       false);
   scrolled_.add_controller(keys);
+  pointer_ = Gtk::EventControllerMotion::create();
+  pointer_->signal_leave().connect([this] { sort_anew(); });
+  add_controller(pointer_);
   menu_.signal_closed().connect([this] { menu_closed_(); });
   body_.append(scrolled_);
   append_to(*this, {notice_, body_});
@@ -63,6 +66,8 @@ void List::fit_rows(int most_height) {
   most_height_ = most_height;
   set_vexpand(false);
 }
+
+void List::keep_order() { keeps_order_ = true; }
 
 void List::set_rows_height(int height) {
   if (most_height_ > 0) {

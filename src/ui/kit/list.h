@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <string>
 #include <utility>
 #include <vector>
@@ -35,6 +37,10 @@ class List : public Gtk::Box {
   void show_chosen() {
     if (chosen_ != nowhere) bring_into_sight(chosen_);
   }
+  // Before a list is filled again because somebody pressed something in a row: the rows stay in their order, and what
+  // is new comes after them, until the pointer leaves the list. Another's new row would slide under the pointer and
+  // take the next press.
+  void keep_order();
   void scroll_to_top() { scrolled_.get_vadjustment()->set_value(0); }
 
   // The row menu, pointing at a widget of a row.
@@ -62,6 +68,7 @@ class List : public Gtk::Box {
   double height_in_sight();
 
   virtual void forget_records() = 0;
+  virtual void sort_anew() {}  // ends what `keep_order` began
   virtual void rows_changed() = 0;
   virtual void bring_into_sight(std::size_t place) = 0;
   // Gives widgets to the rows in sight, after scrolling and after a new layout.
@@ -69,7 +76,7 @@ class List : public Gtk::Box {
   virtual void mark_rows() = 0;
 
   std::size_t count_ = 0, chosen_ = nowhere;
-  bool selectable_ = false;
+  bool selectable_ = false, keeps_order_ = false;
   Gtk::Box body_{Gtk::Orientation::VERTICAL};
   Gtk::ScrolledWindow scrolled_;
 
@@ -80,6 +87,7 @@ class List : public Gtk::Box {
 
   double page_size_ = 0, upper_ = 0;  // of the last layout
   int most_height_ = 0;
+  Glib::RefPtr<Gtk::EventControllerMotion> pointer_;
   Label notice_;
   Gtk::Popover menu_;
   sigc::slot<void()> menu_closed_;
@@ -93,7 +101,10 @@ class Records : public Rows {
   // The rows, or `none`, or the error behind its prefix: a failed read never looks like an empty list.
   void fill(base::Result<std::vector<Record>> rows, const Text& none, const Text& failure = "Fehler: ") {
     if (!rows) return this->show_failure(failure + rows.error().text);
+    sorted_.clear();
     if (rows->empty()) return this->show_notice(none);
+    if constexpr (requires { std::less()(records_[0].id, records_[0].id); })
+      if (std::exchange(this->keeps_order_, false)) put_in_old_order(*rows);
     std::swap(records_, *rows);
     std::size_t chosen = Rows::nowhere;
     if constexpr (requires { records_[0].id; })
@@ -117,9 +128,22 @@ class Records : public Rows {
     const auto found = std::ranges::find_if(records_, [&](const Record& record) { return record.id == id; });
     return found == records_.end() ? Rows::nowhere : static_cast<std::size_t>(found - records_.begin());
   }
+  void put_in_old_order(std::vector<Record>& rows) {
+    std::map<decltype(Record::id), std::size_t> places;
+    for (const Record& record : records_) places.emplace(record.id, places.size());
+    sorted_ = rows;
+    std::ranges::stable_sort(rows, {}, [&](const Record& record) {
+      const auto place = places.find(record.id);
+      return place == places.end() ? places.size() : place->second;
+    });
+  }
+  void sort_anew() override {
+    if (!sorted_.empty()) fill(std::exchange(sorted_, {}), {});
+  }
   void forget_records() override { records_.clear(); }
 
   std::vector<Record> records_;
+  std::vector<Record> sorted_;  // while `records_` have kept an older order
 };
 
 }  // namespace ui::kit

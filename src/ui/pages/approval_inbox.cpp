@@ -77,6 +77,7 @@ class ApprovalsPage : public Page {
 
   void decide(std::int64_t id, bool approve) {
     status_.report(with_store(&ApprovalQueueDb::decide, id, approve));
+    items_.keep_order();
     refill();
   }
 
@@ -85,6 +86,7 @@ class ApprovalsPage : public Page {
         *this, {{items_}, &status_, "Antrag wird angewendet…"},
         [id] { return business::approval_apply::apply_one(id); },
         [this, id](const Result<std::string>& outcome) {
+          items_.keep_order();
           refill();
           const std::string item = fmt::format("#{} → ", id);
           status_.report(outcome, item + outcome.value_or(""), item);

@@ -121,11 +121,13 @@ class InventoryPage : public Page {
 
   void toggle_missing(const InventoryItem& item) {
     status_.report(with_store(&InventoryDb::set_status, item.id, item.status == missing ? present : missing));
+    items_.keep_order();
     refill();
   }
 
   void remove(const InventoryItem& item) {
     status_.report(with_store(&InventoryDb::remove, item.id));
+    items_.keep_order();
     refill();
   }
 

@@ -100,7 +100,9 @@ class TasksPage : public Page {
   }
 
   void change(Result<int> (TaskDb::*work)(std::int64_t), std::int64_t id) {
-    if (saved(with_store(work, id))) refresh_task_list();
+    if (!saved(with_store(work, id))) return;
+    list_.keep_order();
+    refresh_task_list();
   }
 
   void create() {

@@ -137,12 +137,14 @@ class PrescriptionsPage : public Page {
   }
   void remove_line(const Line& line) {
     status_.report(with_store(&PrescriptionDb::remove, line.id), {}, "Nicht gelöscht: ");
+    list_.keep_order();
     refill();
   }
 
   void count(int delta, const Line& line) {
     status_.report(with_store(&PrescriptionDb::increment_usage, line.id, delta), {}, "Nicht gezählt: ");
     // The same rows stay, or a second click would count for somebody else.
+    list_.keep_order();
     refresh_prescription_list(searched_, line.id);
   }
 
