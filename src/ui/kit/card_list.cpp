@@ -2,6 +2,7 @@
 
 #include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"
+#include "ui/kit/speech.h"
 
 namespace ui::kit {
 
@@ -24,7 +25,9 @@ void Cards::rows_changed() {
   // The same record may stand elsewhere now; where it is gone, the next one takes the keyboard.
   const std::size_t place = chosen_ == nowhere ? std::min(worked_on, count_ - 1) : chosen_;
   if (place < cards_.front()->place || place > cards_.back()->place) bring_into_sight(place);
-  utils::focus_in_place(*cards_[place - cards_.front()->place]);
+  Card& card = *cards_[place - cards_.front()->place];
+  if (chosen_ == nowhere) speech::say(card, speech::text_in(card));  // else only the button would be said, as before
+  utils::focus_in_place(card);
 }
 
 void Cards::bring_into_sight(std::size_t place) {

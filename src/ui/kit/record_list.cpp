@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "ui/kit/labels.h"
+#include "ui/kit/speech.h"
 
 namespace ui::kit {
 namespace {
@@ -170,6 +171,7 @@ void RowList::keep_focus() {
   const std::size_t wanted = chosen_ == nowhere ? (*holder)->place : chosen_;
   const std::size_t place = std::min(std::clamp(wanted, top, top + whole_rows - 1), count_ - 1);
   Row& row = *rows_[place % rows_.size()];
+  if (chosen_ == nowhere) speech::say(row, speech::text_in(row));  // else only the button would be said, as before
   if (&row != *holder) utils::focus_in_place(row);
   choose(place);
 }

@@ -7,6 +7,8 @@
 namespace ui::speech {
 namespace {
 
+constexpr char begin_mark[] = "begins-with";
+
 void collect_labels(Gtk::Widget& widget, bool with_buttons, std::vector<Gtk::Label*>& labels) {
   if (!widget.get_visible() || !widget.get_child_visible()) return;
   if (auto* label = dynamic_cast<Gtk::Label*>(&widget)) return labels.push_back(label);
@@ -55,8 +57,16 @@ std::string text_in(Gtk::Widget& widget) {
   std::vector<Gtk::Label*> labels;
   collect_labels(widget, false, labels);
   std::string text;
+  for (Gtk::Widget* first = &widget; first && text.empty(); first = first->get_first_child())
+    if (const void* words = g_object_get_data(G_OBJECT(first->gobj()), begin_mark))
+      text = static_cast<const char*>(words);
   for (Gtk::Label* label : labels) text += (text.empty() ? "" : " ") + label->get_text().raw();
   return kit::excerpt(text);
+}
+
+Gtk::Widget& begins_with(Gtk::Widget& widget, const std::string& words) {
+  g_object_set_data_full(G_OBJECT(widget.gobj()), begin_mark, g_strdup(words.c_str()), g_free);
+  return widget;
 }
 
 void name(const Gtk::Widget& widget, const std::string& name) {

@@ -13,6 +13,8 @@ void watch(GtkWindow* window);
 
 // The text that a person reads in the widget, without that of its buttons.
 std::string text_in(Gtk::Widget& widget);
+// Puts words before that text which are only seen above the widget, such as a list's last heading.
+Gtk::Widget& begins_with(Gtk::Widget& widget, const std::string& words);
 
 void name(const Gtk::Widget& widget, const std::string& name);
 

@@ -9,6 +9,7 @@
 #include "ui/kit/latest.h"
 #include "ui/kit/new_day.h"
 #include "ui/kit/presses.h"
+#include "ui/kit/speech.h"
 #include "ui/pages/deployment/dialogs.h"
 
 namespace ui::deployment {
@@ -163,6 +164,8 @@ class DeploymentPage : public Page {
                            button("Löschen", on(&DeploymentPage::ask_first, visit)),
                            button("Bestätigen", on(&DeploymentPage::confirm, visit))},
                           Gap::tight);
+    const auto day = base::dates::parse_date(visit.service_date);
+    speech::begins_with(whole, day ? base::dates::shown(*day) : visit.service_date);
     return draggable(taking_drops(styled(whole, "visit-row"), on(&DeploymentPage::swap, visit)), visit, dragged_);
   }
 
