@@ -3,6 +3,7 @@
 #include "db/inventory_db.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/labels.h"
 #include "ui/look/drawings.h"
 
 using namespace ui::kit;
@@ -29,8 +30,11 @@ class ButtonsCell : public Gtk::Box {
 
   void show_record(const InventoryItem& item) {
     item_ = item;
-    lost_.set_visible(item.status != missing);
-    found_.set_visible(item.status == missing);
+    Gtk::Button& fits = item.status == missing ? found_ : lost_;
+    Gtk::Button& other = item.status == missing ? lost_ : found_;
+    fits.set_visible();
+    if (other.is_focus()) utils::focus_in_place(fits);  // else the keyboard would be nowhere
+    other.set_visible(false);
   }
 
  private:
