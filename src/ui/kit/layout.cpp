@@ -29,8 +29,7 @@ Gtk::Box& box(Gtk::Orientation orientation, const Items& items, Gap gap) {
 }
 
 bool is_row(const Gtk::Widget& widget) {
-  const auto* as_box = dynamic_cast<const Gtk::Box*>(&widget);
-  return as_box && as_box->get_orientation() == Gtk::Orientation::HORIZONTAL;
+  return dynamic_cast<const Gtk::Box*>(&widget) && widget.has_css_class("horizontal");
 }
 
 // Fields, buttons and rows name baselines for which GTK finds two heights of the row around them. A column names none.

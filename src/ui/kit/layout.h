@@ -63,6 +63,10 @@ Gtk::Widget& separator();
 // In a row, pushes what follows to the end.
 Gtk::Widget& spacer();
 
+// The rows in this column, and in the columns within it, go on in a next line where one is too short, so that no page
+// scrolls sideways with large letters. Those of a page or a tab do so anyway.
+Gtk::Box& with_wrapping_rows(Gtk::Box& column);
+
 void append_to(Gtk::Box& box, const Items& items);
 // For the few things that are built anew at every refill. Records belong into a list.
 void replace_in(Gtk::Box& box, const Items& items);

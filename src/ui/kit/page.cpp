@@ -11,6 +11,11 @@ void refill_if_view(Gtk::Widget* widget) {
 
 }  // namespace
 
+void View::add(const Items& items) {
+  append_to(*this, items);
+  with_wrapping_rows(*this);
+}
+
 Page::Page() {
   set_margin(static_cast<int>(Gap::wide));
   set_expand();
@@ -28,7 +33,7 @@ void Page::add_head(Item before, const std::string& title, Item behind, const st
   append(head);
 }
 
-Gtk::Box& tab(const Items& items) { return column(items); }
+Gtk::Box& tab(const Items& items) { return with_wrapping_rows(column(items)); }
 
 Tabs::Tabs() {
   set_vexpand();

@@ -18,7 +18,7 @@ class View : public Gtk::Box, public Handlers {
  protected:
   View() : Gtk::Box(Gtk::Orientation::VERTICAL, static_cast<int>(Gap::normal)) {}
 
-  void add(const Items& items) { append_to(*this, items); }
+  void add(const Items& items);
 };
 
 // A page of the main window. It is made when it is first opened, and refilled whenever it comes to the front and when

@@ -53,6 +53,12 @@ Item contact_block() {
                 Gap::tight);
 }
 
+// As large as the logo beside it, also with large letters: it would be wider than the page.
+int brand_size() {
+  const int dpi = Gtk::Settings::get_default()->property_gtk_xft_dpi().get_value();
+  return static_cast<int>(65536.0 * 96 * PANGO_SCALE / (dpi > 0 ? dpi : 96 * PANGO_SCALE));
+}
+
 class Dashboard : public Page {
  public:
   explicit Dashboard(const AppState& state) {
@@ -64,7 +70,7 @@ class Dashboard : public Page {
       }));
     }
     Gtk::Image* picture = utils::load_image("picture/Kestrowandelin-front-page.png", 400);
-    Gtk::Box& all = column({centered(row({utils::load_logo_image(80), utils::brand_label(65536)}, Gap::wide)),
+    Gtk::Box& all = column({centered(row({utils::load_logo_image(80), utils::brand_label(brand_size())}, Gap::wide)),
                             centered(row(controls)), centered(framed({}, {contact_block()})),
                             picture ? &centered(utils::setup_image_glitch_overlay(*picture)) : nullptr},
                            Gap::wide);

@@ -3,6 +3,7 @@
 #include "business/planning/task_rules.h"
 #include "db/task_db.h"
 #include "models/person.h"
+#include "ui/kit/columns.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
@@ -17,19 +18,7 @@ using namespace kit;
 using db::task_db::TaskDb;
 using models::task::high, models::task::low, models::task::normal, models::task::Task;
 
-// The four columns, for the titles and for each task.
-Gtk::Box& columns(const char* css_class, const std::array<std::string, 4>& texts) {
-  constexpr int widths[] = {14, 12, 50, 26};
-  Gtk::Box& line = row({});
-  for (std::size_t each = 0; each < texts.size(); ++each) {
-    Label& cell = text(texts[each]).one_line(widths[each]);
-    cell.set_width_chars(widths[each]);
-    if (each == 3) cell.set_ellipsize(Pango::EllipsizeMode::MIDDLE);  // the end may tell two of one name apart
-    if (texts[each].size() > static_cast<std::size_t>(widths[each])) with_tooltip(cell, texts[each]);
-    line.append(styled(cell, css_class));
-  }
-  return line;
-}
+const Columns task_columns{{"Fällig", 10}, {"Priorität", 9}, {"Titel", 44}, {"Patient", 24}};
 
 struct OpenTasks {
   std::vector<Task> tasks;
@@ -84,11 +73,11 @@ class TasksPage : public Page {
 
   Item card(const Task& task) {
     const auto name = names_.find(task.patient_id.value_or(0));
-    Gtk::Box& cells = columns("ispf-data-row", {task.due_date ? base::dates::format(*task.due_date) : "—",
-                                                task.priority == high  ? "HOCH"
-                                                : task.priority == low ? "niedrig"
-                                                                       : "Normal",
-                                                task.title, name == names_.end() ? "" : name->second});
+    Gtk::Box& cells = task_columns.cells({task.due_date ? base::dates::format(*task.due_date) : "—",
+                                          task.priority == high  ? "HOCH"
+                                          : task.priority == low ? "niedrig"
+                                                                 : "Normal",
+                                          task.title, name == names_.end() ? "" : name->second});
     Gtk::Box& lines =
         column({cells, task.description.empty() ? nullptr : &indented(wide(hint(small(task.description))))}, Gap::none);
     lines.set_valign(Gtk::Align::CENTER);
@@ -148,9 +137,7 @@ class TasksPage : public Page {
   Choice<std::string> priority_{Choices<std::string>{{low, "Niedrig"}, {normal, "Normal"}, {high, "Hoch"}}};
   patient_drop_down::PatientDropDown patient_{{"— kein Patient —", models::person::listed_name}};
   Label& count_ = heading({});
-  Gtk::Box& head_ =
-      column({count_, styled(columns("ispf-col-header", {"Fällig", "Priorität", "Titel", "Patient"}), "card-titles")},
-             Gap::tight);
+  Gtk::Box& head_ = column({count_, task_columns.titles_of_list()}, Gap::tight);
   std::map<std::int64_t, std::string> names_;
   background::Latest reading_;
   std::optional<std::int64_t> just_made_;

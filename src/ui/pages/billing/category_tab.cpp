@@ -40,11 +40,13 @@ CategoryTab::CategoryTab(std::string category, std::function<ChosenMonth()> chos
        for_selected("Rechnungsbrief (PDF)", documents::open_letter),
        for_selected("Zahlungserinnerung (PDF)", documents::open_reminder),
        for_selected("Für E-Mail exportieren", documents::mail_letter)},
-      {export_datev_, for_selected("E-Rechnung ZUGFeRD (PDF)", documents::open_e_invoice), nullptr}};
-  for (const Items& line : buttons)
-    for (const Item& each : line)
-      if (each.widget) wide(each);
-  add({summary_, invoices_, status_, grid(buttons)});
+      {export_datev_, for_selected("E-Rechnung ZUGFeRD (PDF)", documents::open_e_invoice), spacer(), spacer()}};
+  add({summary_, invoices_, status_});
+  const auto width = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
+  for (const Items& line : buttons) {
+    for (const Item& each : line) width->add_widget(wide(each));
+    add({row(line)});
+  }
 }
 
 void CategoryTab::refill() {

@@ -20,7 +20,10 @@ class RecordTab : public kit::View {
   explicit RecordTab(const app_state::AppState& state);
 
   // What stands in the tab while it has a patient.
-  void add(const kit::Items& items) { kit::append_to(body_, items); }
+  void add(const kit::Items& items) {
+    kit::append_to(body_, items);
+    kit::with_wrapping_rows(body_);
+  }
   virtual void show_patient(const models::patient::Patient& patient) = 0;
   // What was typed or said for one patient must not pass to the next.
   virtual void forget_patient() {}
