@@ -1,9 +1,12 @@
 #include "ui/shell/login/login.h"
 
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "base/log.h"
 #include "business/admin/auth.h"
+#include "db/restore_stamp.h"
 #include "support/hand.h"
 #include "support/http_server.h"
 #include "support/screen.h"
@@ -63,7 +66,9 @@ struct Login : testing::Test {
 TEST_F(Login, ThePickerLetsInWhomeverItShows) {
   add_user("eva", name, false);
   screen.folder.database().exec("UPDATE users SET is_active = 0 WHERE username = 'gast'");
+  db::restore_stamp::remember();
   open(ui::login::show_user_picker);
+  std::thread([] { base::take(db::restore_stamp::leave()); }).join();  // while nobody was here
   EXPECT_TRUE(screen.shows("Bitte wählen Sie einen Benutzer"));
   EXPECT_FALSE(screen.shows("(gast)"));
   screen.click("Pflegekraft");  // the start profile
@@ -72,6 +77,7 @@ TEST_F(Login, ThePickerLetsInWhomeverItShows) {
   EXPECT_TRUE(enters());
   EXPECT_EQ(current_user(), "eva");
   EXPECT_EQ(screen.state.take_startup_profile(), "nurse");
+  EXPECT_FALSE(db::restore_stamp::is_outdated());
   EXPECT_TRUE(screen.windows().empty());
 }
 
@@ -137,7 +143,8 @@ TEST_F(Login, AnAccountMustStillBeAsItWasShown) {
   struct Case {
     const char *change, *next;
   };
-  for (const auto& [change, next] : {Case{"UPDATE users SET is_active = 0 WHERE username = 'gast'", picker},
+  for (const auto& [change, next] : {Case{"UPDATE users SET username = 'eva' WHERE username = 'gast'", picker},
+                                     Case{"UPDATE users SET is_active = 0 WHERE username = 'gast'", picker},
                                      Case{"UPDATE users SET password_hash = 'x' WHERE username = 'gast'", login},
                                      Case{"DELETE FROM users WHERE username = 'gast'", picker}}) {
     SCOPED_TRACE(change);
@@ -150,7 +157,7 @@ TEST_F(Login, AnAccountMustStillBeAsItWasShown) {
     EXPECT_EQ(current_user() + std::to_string(entered), "0");
     for (Gtk::Window* window : screen.windows()) window->close();
     screen.settle();
-    database.exec("UPDATE users SET is_active = 1, password_hash = NULL");
+    database.exec("UPDATE users SET is_active = 1, password_hash = NULL, username = replace(username, 'eva', 'gast')");
   }
 
   add_user("eva", name, true);

@@ -1,6 +1,7 @@
 #include "ui/shell/login/account_window.h"
 
 #include "base/text.h"
+#include "db/restore_stamp.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "ui/kit/keyboard.h"
@@ -128,7 +129,8 @@ void AccountWindow::stay_out() {
 
 std::optional<User> AccountWindow::read_again(const User& shown, bool asks_for_password) {
   const auto stored = db::with_store(&db::user_db::UserDb::get_user_by_id, shown.id);
-  if (stored && *stored && (**stored).is_active &&
+  // After a restore, the number may be somebody else's.
+  if (stored && *stored && (**stored).is_active && (**stored).username == shown.username &&
       (asks_for_password || !(**stored).password_hash || (**stored).password_hash == shown.password_hash))
     return *stored;
   stay_out();
@@ -147,6 +149,8 @@ std::optional<User> AccountWindow::read_again(const User& shown, bool asks_for_p
 bool AccountWindow::enter() {
   const auto user = read_again(*state_.get_current_user(), false);
   if (!user) return false;
+  // What was restored behind this window, the main window is yet to read.
+  db::restore_stamp::remember();
   state_.set_current_user(*user);
   entering_ = {};
   const auto entered = entered_;
