@@ -1,8 +1,11 @@
+#include <thread>
+
 #include <gtest/gtest.h>
 
 #include "base/files.h"
 #include "db/all_stores.h"
 #include "db/approval_queue_db.h"
+#include "db/restore_stamp.h"
 #include "db/with_store.h"
 #include "support/patients.h"
 #include "support/screen.h"
@@ -66,6 +69,15 @@ TEST_F(AdminPages, ARestoreAsksFirstThenBeginsAnew) {
   Screen::click("Wiederherstellen");
   run("No");
   EXPECT_EQ(value("SELECT COUNT(*) FROM patients"), "2");
+
+  db::restore_stamp::remember();
+  std::thread([] { take(db::restore_stamp::leave()); }).join();  // somebody else was faster
+  Screen::click("Wiederherstellen");
+  run("Yes");
+  EXPECT_TRUE(Screen::shows("Inzwischen wurde eine Datensicherung wiederhergestellt."));
+  EXPECT_EQ(value("SELECT COUNT(*) FROM patients"), "2");
+  Screen::click("Zurück");
+  db::restore_stamp::remember();
 
   screen.state.set_current_patient_id(2);
   Gtk::Window* before = screen.state.get_window();
