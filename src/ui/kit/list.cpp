@@ -32,15 +32,16 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
       },
       false);
   scrolled_.add_controller(keys);
-  pointer_ = Gtk::EventControllerMotion::create();
-  pointer_->signal_leave().connect([this] { sort_anew(); });
-  add_controller(pointer_);
+  const auto pointer = Gtk::EventControllerMotion::create();
+  leaving_ = pointer->signal_leave().connect([this] { sort_anew(); });
+  add_controller(pointer);
   menu_.signal_closed().connect([this] { menu_closed_(); });
   body_.append(scrolled_);
   append_to(*this, {notice_, body_});
 }
 
 List::~List() {
+  leaving_.disconnect();
   if (menu_.get_parent()) menu_.unparent();
 }
 

@@ -87,7 +87,7 @@ class List : public Gtk::Box {
 
   double page_size_ = 0, upper_ = 0;  // of the last layout
   int most_height_ = 0;
-  Glib::RefPtr<Gtk::EventControllerMotion> pointer_;
+  sigc::connection leaving_;  // the pointer also leaves a list that is on its way out
   Label notice_;
   Gtk::Popover menu_;
   sigc::slot<void()> menu_closed_;
