@@ -138,13 +138,15 @@ TEST_F(Keyboard, EnterLeadsPastButtonsAndThroughDropDownsToWhatStoresTheFields) 
   EXPECT_EQ(stored, "Adam 2 Ulm 1;");
   EXPECT_TRUE(is_in(name));
 
-  // The Enter that takes an entry does nothing else.
+  // The Enter that takes an entry does nothing else. The next one stores, however soon it comes.
   hand.click(last);
   hand.key("Down");
   hand.key("Return");
   EXPECT_EQ(last.chosen(), 2);
   EXPECT_TRUE(is_in(store));
   EXPECT_EQ(stored, "Adam 2 Ulm 1;");
+  hand.key("Return");
+  EXPECT_EQ(stored, "Adam 2 Ulm 1; 2  2;");
 }
 
 TEST_F(Keyboard, EnterOnlyLeadsToWhatSends) {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "ui/kit/keyboard.h"
+#include "ui/kit/presses.h"
 
 namespace ui::kit {
 namespace {
@@ -57,8 +58,8 @@ void work_by_enter(Gtk::Widget& around, Gtk::Button& button, sigc::slot<bool()> 
     return true;
   });
   const auto actions = Gio::SimpleActionGroup::create();
-  actions->add_action("lead-on", [&button, lead] {
-    if (!lead()) button.grab_focus();
+  actions->add_action("lead-on", [&button, lead, at_end] {
+    if (!lead()) at_end == AtEnd::press ? presses::lead_to(button) : static_cast<void>(button.grab_focus());
   });
   around.insert_action_group("fields", actions);
 }

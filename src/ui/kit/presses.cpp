@@ -200,6 +200,11 @@ Gtk::Button& counting(Gtk::Button& button) {
   return button;
 }
 
+void lead_to(Gtk::Widget& button) {
+  button.grab_focus();
+  reached = button.gobj();
+}
+
 bool is_on_button(Gtk::Widget& widget, double x, double y) { return button_at(widget.gobj(), x, y) != nullptr; }
 
 void when_nobody_types(sigc::slot<void()> work) {

@@ -14,6 +14,9 @@ void watch(GtkWindow* window);
 // For a button that turns pages or counts: there, every press is meant. A "+" or "−" and GTK's own are known.
 Gtk::Button& counting(Gtk::Button& button);
 
+// For the button to which an Enter has led through the fields before it: the next one is meant for it, however soon.
+void lead_to(Gtk::Widget& button);
+
 bool is_on_button(Gtk::Widget& widget, double x, double y);
 
 // At once where it comes of a press. What opens by itself, such as a finished job's message, waits until nobody has
