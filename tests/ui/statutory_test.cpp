@@ -122,6 +122,8 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
 TEST_F(StatutoryPages, ShowOfAnOfficeWhatIsStored) {
   make_key_pair();
   add_office();
+  screen.click("Annahmestelle aufnehmen");  // the fields are empty for the next one
+  EXPECT_EQ(value(database, "SELECT count(*) FROM tbl_annahmestelle"), "1");
   screen.choose("Schlüssel:", "Kasse <Nord>");
   make_key_pair();
   screen.click("Schlüssel löschen");

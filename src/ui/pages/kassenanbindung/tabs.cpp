@@ -191,8 +191,10 @@ class AnnahmestellenTab : public FormTab {
                                       .empfaenger_email = email_.trimmed(),
                                       .verfahrenscodes = models::stammdaten::verfahrenscodes(codes_.typed())};
     enter("Anlegen fehlgeschlagen: ", [&](KassenanbindungDb& store) {
-      return fmt::format("Annahmestelle #{} aufgenommen (BBNR {}).", take(store.annahmestelle_einfuegen(stelle)),
-                         stelle.betriebsnummer);
+      const std::int64_t id = take(store.annahmestelle_einfuegen(stelle));
+      // Or what is typed for the next office would go on in this one's address, and be stored with it.
+      for (TextField* field : {&betriebsnummer_, &name_, &codes_, &email_}) field->set("");
+      return fmt::format("Annahmestelle #{} aufgenommen (BBNR {}).", id, stelle.betriebsnummer);
     });
     refill();
   }
@@ -251,7 +253,11 @@ class ZertifikateTab : public FormTab {
                                          .zustand = base::enums::row_of(take(zustand_.value())).code,
                                          .gueltig_bis = gueltig_bis_.if_filled(),
                                          .ablauf_warnung = warnung_.value()};
-      return fmt::format("Zertifikat #{} eingetragen.", take(store.zertifikat_einfuegen(zertifikat)));
+      const std::int64_t id = take(store.zertifikat_einfuegen(zertifikat));
+      bezeichnung_.set("");
+      gueltig_bis_.set("");
+      warnung_.set(false);
+      return fmt::format("Zertifikat #{} eingetragen.", id);
     });
     refill();
   }
