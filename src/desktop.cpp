@@ -10,6 +10,7 @@
 #include <iterator>
 
 #include <fmt/format.h>
+#include <glib-unix.h>
 #include <gtkmm.h>
 #include <sqlite3.h>
 
@@ -217,6 +218,11 @@ void fold_log_in() {
   if (const auto last = db::open_connection(data_dir::db_path())) (*last)->tryExec("PRAGMA wal_checkpoint(TRUNCATE)");
 }
 
+gboolean quit(gpointer application) {
+  g_application_quit(G_APPLICATION(application));
+  return G_SOURCE_CONTINUE;
+}
+
 // GTK reads the process's own arguments: it must accept "--db" and pass over words that mean nothing to it.
 void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
   GApplication* application = G_APPLICATION(app->gobj());
@@ -256,6 +262,8 @@ int run(int argc, char** argv) {
     ui::app_window::start_app(state.get_app(), state);
     if (damaged) tell_of_damage(state.get_app()->get_active_window(), *damaged);
   });
+  // So ends whoever shuts the computer down with the program open: that is a normal end, too.
+  g_unix_signal_add(SIGTERM, quit, app->gobj());
   app->run(argc, argv);
   ui::background::end();
   state.close();

@@ -123,6 +123,9 @@ TEST_F(Desktop, StartsAfreshWhereDamagedAccountsWouldLetNobodyIn) {
   start();
   const std::string errors = errors_until("[gui] window constructed: ");
   EXPECT_EQ(set_aside().size(), 1) << errors;
+  // Many people copy the file alone, also after the computer was shut down with the program open.
+  EXPECT_EQ(end(), 0);
+  EXPECT_FALSE(fs::exists(file.string() + "-wal"));
 }
 
 // The next start would begin with an empty practice, and nobody would be told.
