@@ -415,7 +415,12 @@ TEST_F(MedicationPlan, ATickWhereNothingIsPlannedMayBeAnotherDose) {
                {"1-0-0 Do", "", "", "12:30", 1, "x---?0"},
                {"0-0-1", "", "", "00:30", 0, "--x-?2"},
                {"0-0-1", "", "2", "00:30", 0, "--x-?"},
-               {"1-0-0", "", "", "00:30", 3, "x---?0"}};
+               {"1-0-0", "", "", "00:30", 3, "x---?0"},
+               {"", "05:00", "", "05:00", 2, "x---?0"},
+               {"1-1-1", "", "", "07:10", 1, "xxx-?01"},
+               {"1-1-1", "", "0", "07:10", 1, "xxx-?"},
+               {"1-1-1", "", "", "09:00", 1, "xxx-?"},
+               {"1-0-1", "", "", "00:30", 0, "x-x-?"}};
   for (const auto& [timing, scheduled, given, now, pressed, expected] : cases) {
     database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
     const Medication medicine =

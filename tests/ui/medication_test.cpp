@@ -293,6 +293,14 @@ TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {
   EXPECT_EQ(marks(), "[✓][✓]○○");
   click("○");
   EXPECT_EQ(marks(), "[✓][✓][✓]○") << "no other dose is open";
+
+  turn_clock_to(7h);
+  database.exec("DELETE FROM medication_administrations; UPDATE medications SET timing = '1-1-1'");
+  open_plan();
+  click("○", 2);
+  EXPECT_FALSE(shows("Zusätzliche Gabe")) << "a planned dose is none";
+  click("Morgens");
+  EXPECT_EQ(marks(), "[✓]○○○");
 }
 
 TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {

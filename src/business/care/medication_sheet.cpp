@@ -67,6 +67,14 @@ PerSlot<bool> planned_at(DateTime now, const Medication& medication) {
   return planned;
 }
 
+// More than two hours before its slot, or before its own time where that is earlier.
+bool comes_early(const Medication& medication, std::size_t slot, DateTime now) {
+  const auto window = medication_timing::planned(medication)[slot];
+  const auto from =
+      std::min<std::chrono::minutes>(day_slots.at(slot).from, window ? window->from : std::chrono::hours(24));
+  return medication_timing::since_day_began(slot, now) < from - std::chrono::hours(2);
+}
+
 base::Result<std::vector<MedicationAdministration>> given_lately(const Medication& medication, DateTime now) {
   return db::with_store(&AdministrationDb::get_given, medication.id,
                         base::dates::days_after(base::dates::day_of(now), -1));
@@ -152,28 +160,29 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
     std::vector<std::size_t> open;
     const auto named = medication_timing::named_slots(medication);
-    if (!named || planned_at(now, medication)[slot]) return open;
-    for (std::size_t other = 0; other < day_slots.size(); ++other) {
+    if (!named) return open;
+    // A planned dose is one of those that the plan has before it where it comes too early: the hand slipped.
+    const bool is_planned = planned_at(now, medication)[slot];
+    if (is_planned && !comes_early(medication, slot, now)) return open;
+    for (std::size_t other = 0; other < (is_planned ? slot : day_slots.size()); ++other) {
       // After midnight only the morning is the new day's, and the evening before it is what a tick there may stand for.
-      const Date day = day_of(other == 0 ? slot : other, now);
+      const Date day = day_of(other == 0 && comes_early(medication, other, now) ? slot : other, now);
       if ((*named)[other] && other != slot && medication_timing::is_taken_on(medication, day) &&
           !given_on(day, doses)[other])
         open.push_back(other);
     }
+    if (is_planned && !open.empty()) open.push_back(slot);
     return open;
   });
 }
 
 base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, DateTime now) {
-  const auto windows = medication_timing::planned(medication);
-  const auto from = std::min<std::chrono::minutes>(day_slots.at(slot).from,
-                                                   windows[slot] ? windows[slot]->from : std::chrono::hours(24));
-  if (medication_timing::since_day_began(slot, now) >= from - std::chrono::hours(2)) return false;
+  if (!comes_early(medication, slot, now)) return false;
   if (slot == 0) return true;
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
     const Date day_before = base::dates::days_after(day_of(slot, now), -1);
     const auto named = medication_timing::named_slots(medication);
-    return (named ? (*named)[slot] : windows[slot].has_value()) &&
+    return (named ? (*named)[slot] : medication_timing::planned(medication)[slot].has_value()) &&
            medication_timing::is_taken_on(medication, day_before) && !settled_on(day_before, medication, doses)[slot];
   });
 }

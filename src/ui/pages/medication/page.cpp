@@ -119,7 +119,8 @@ class MedicationPage : public Page {
     if (others->empty()) return as_pressed.work();
     std::vector<windows::Answer> answers;
     for (const std::size_t dose : *others) answers.push_back(answer(planned_dose(medication, dose), dose));
-    answers.insert(answers.end(), {as_pressed, {"Abbrechen"}});
+    if (std::ranges::count(*others, slot) == 0) answers.push_back(as_pressed);
+    answers.push_back({"Abbrechen"});
     windows::ask_which(this, "Welche Gabe war es?", medication.name_and_strength(), answers);
   }
 
