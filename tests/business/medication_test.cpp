@@ -203,6 +203,11 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1x tgl. 1 Tbl. vor dem Schlafen", "x---"},
       {"1 Tbl. Mo+Mi", "x---"},
       {"1 Tbl. Mi", "x---"},
+      {"1 Tbl. Mi abends", "--x- Mi"},
+      {"15 mg, Mo, morgens", "x--- Mo"},
+      {"1 Tbl. früh, mi", "x---"},
+      {"1 Tbl. mo und abends", "--x-"},
+      {"10 Tropfen 1-0-1, 20 Tropfen zur Nacht", "x-xx"},
       {"1 Tablette | 1x täglich, bei Bedarf 2", "x---"}};
   for (const auto& [texts, expected] : cases) {
     const std::size_t end = std::min(texts.find(" | "), texts.size());

@@ -154,7 +154,9 @@ class PlainWords {
 
   void read(std::string_view text) {
     while (plain_) {
-      text.remove_prefix(std::min(text.find_first_not_of(" .,;:!()+&/"), text.size()));
+      const auto between = text.substr(0, text.find_first_not_of(" .,;:!()+&/"));
+      joined_ |= between.find_first_of(",+&/") != std::string_view::npos;
+      text.remove_prefix(between.size());
       if (text.empty()) break;
       if (is_digit(text.front()))
         read_number(text);
@@ -166,11 +168,11 @@ class PlainWords {
     plain_ &= !range_;
   }
 
-  // None where "Mo" and "Mi" may also be "morgens" and "mittags", or "fr" "früh".
+  // None where "Mo" and "Mi" may also be "morgens" and "mittags", or "fr" "früh", as in "früh, mi" and "mo und abends".
   std::bitset<7> weekdays() const {
     const std::bitset<7> monday_wednesday(0b101), friday(0b10000);
     const bool may_be_slots = (days_ & ~monday_wednesday).none() || days_ == friday;
-    const bool sure = !may_be_slots || written_out_ || weekly_ || slots_;
+    const bool sure = !may_be_slots || written_out_ || weekly_ || (slots_ && !may_list_slots_);
     return plain_ && !daily_ && sure ? days_ : std::bitset<7>();
   }
 
@@ -182,6 +184,7 @@ class PlainWords {
 
  private:
   void read_number(std::string_view& rest) {
+    follow({});
     plain_ &= !range_;
     last_day_.reset();
     may_have_unit_ = true;
@@ -224,6 +227,10 @@ class PlainWords {
                                "x",   "pro",   "die",  "zum",   "zur", "oral", "sc",  "mal", "nüchtern", "einmal"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
+    if (word == "und" || word == "u")
+      joined_ = true;
+    else
+      follow(word);
     if (const auto day = weekday(word)) return name_day(*day, word.size() > 2);
     plain_ &= !range_;
     const bool to_day = word == "bis" && last_day_;
@@ -249,6 +256,20 @@ class PlainWords {
       plain_ &= is_one_of(word, known);
     }
     may_have_unit_ = false;
+  }
+
+  // Notes a list of a weekday and a slot in which the day may be a slot, too: by the order of the day.
+  void follow(std::string_view word) {
+    const auto slots = read_words({word});
+    const auto slot = static_cast<std::size_t>(std::ranges::find(slots, true) - slots.begin());
+    const bool is_day = weekday(word).has_value();
+    const auto place = is_day       ? std::optional<std::size_t>(word == "mi")
+                       : any(slots) ? std::optional(slot)
+                                    : std::nullopt;
+    may_list_slots_ |= joined_ && last_place_ && place && last_is_day_ != is_day && *last_place_ < *place;
+    last_place_ = place;
+    last_is_day_ = is_day;
+    joined_ = false;
   }
 
   void name_day(std::size_t day, bool written_out) {
@@ -277,6 +298,8 @@ class PlainWords {
   bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
   bool has_dose_ = false, has_count_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
   bool daily_ = false, not_daily_ = false, weekly_ = false, written_out_ = false, for_some_days_ = false;
+  std::optional<std::size_t> last_place_;
+  bool last_is_day_ = false, joined_ = false, may_list_slots_ = false;
 };
 
 // "18 Uhr", "12 und 18 Uhr", "18:00"
@@ -365,12 +388,6 @@ Reading read(std::string_view timing, std::string_view frequency) {
   PlainWords plain_words(text);
   plain_words.read(how_often);
   reading.weekdays = plain_words.weekdays().any() ? plain_words.weekdays() : ~std::bitset<7>();
-  if (const auto pattern = plain_words.pattern()) {
-    reading.slots = pattern->marked;
-    reading.clock = pattern->clock;
-    reading.source = Source::pattern;
-    return reading;
-  }
 
   // What is taken on demand is not due.
   const auto parts = parts_of(text);
@@ -378,6 +395,17 @@ Reading read(std::string_view timing, std::string_view frequency) {
   std::string regular;
   for (const std::string& part : parts)
     if (!on_demand(part)) regular += part + ", ";
+  const auto words = words_of(regular);
+  if (const auto pattern = plain_words.pattern()) {
+    reading.slots = pattern->marked;
+    reading.clock = pattern->clock;
+    reading.source = Source::pattern;
+    // "10 Tropfen 1-0-1, 20 Tropfen zur Nacht"
+    const auto named = read_pattern(text) ? PerSlot<bool>() : read_words(words);
+    for (std::size_t slot = 0; slot < named.size(); ++slot) reading.slots[slot] |= named[slot];
+    return reading;
+  }
+
   const auto parts_of_frequency = parts_of(how_often);
   const bool all_on_demand =
       std::ranges::any_of(parts, is_only_on_demand) || std::ranges::any_of(parts_of_frequency, is_only_on_demand);
@@ -393,7 +421,6 @@ Reading read(std::string_view timing, std::string_view frequency) {
        }));
   reading.doses_a_day = std::max(doses_a_day(regular), doses_a_day(how_often));
 
-  const auto words = words_of(regular);
   reading.slots = read_words(words);
   if (any(reading.slots)) {
     reading.source = Source::words;
