@@ -433,7 +433,8 @@ TEST_F(MedicationPlan, ATickWhereNothingIsPlannedMayBeAnotherDose) {
     for (const char* slot = given; *slot; ++slot)
       take(give(medicine, static_cast<std::size_t>(*slot - '0'), "Anna", at(now)));
     std::string found;
-    for (const bool planned : take(sheet_of(1, at(now))).at(0).planned) found += planned ? 'x' : '-';
+    const auto circles = take(sheet_of(1, at(now))).at(0).planned;
+    for (const bool planned : circles) found += planned ? 'x' : '-';
     found += '?';
     for (const std::size_t slot : take(other_open_doses(medicine, pressed, at(now)))) found += fmt::to_string(slot);
     EXPECT_EQ(found, expected) << timing << ' ' << scheduled << " pressed " << pressed << " at " << now;
