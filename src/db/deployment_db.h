@@ -31,6 +31,7 @@ struct Overview {
   std::vector<DayCount> days;  // those with visits that pass the filter, oldest first
 
   std::int64_t total() const { return planned + done + cancelled; }
+  bool operator==(const Overview&) const = default;
 };
 
 // The planned visits, by day and start time. The store checks no value but that member and patient exist.

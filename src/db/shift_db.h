@@ -18,6 +18,8 @@ struct ShiftEntry {
   std::string shift_type;  // "frueh", "spaet" or "nacht"
   std::string notes;
 
+  bool operator==(const ShiftEntry&) const = default;
+
   static constexpr const char* record_name = "ShiftEntry";
   static constexpr auto fields() {
     using base::field;

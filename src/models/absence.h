@@ -15,6 +15,8 @@ struct PatientAbsence {
   base::dates::Date to_date;
   std::string reason;
   std::string note;
+
+  bool operator==(const PatientAbsence&) const = default;
 };
 
 }  // namespace models::absence

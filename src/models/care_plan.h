@@ -96,6 +96,8 @@ struct CarePlanReview {
   base::dates::Date review_date;
   std::string reviewed_by;
   std::string notes;
+
+  bool operator==(const CarePlanReview&) const = default;
 };
 
 struct Area {
@@ -113,6 +115,8 @@ struct PflegeberichtInput {
   std::optional<std::string> patient_name;
   std::optional<std::string> care_level;
   base::dates::Date today;
+
+  bool operator==(const PflegeberichtInput&) const = default;
 };
 
 // The whole plan as a text to be signed, laid out for letters of one width.

@@ -21,6 +21,8 @@ struct PatientContact {
   std::string email;
   std::string note;
   base::dates::DateTime created_at;
+
+  bool operator==(const PatientContact&) const = default;
 };
 
 }  // namespace models::contact

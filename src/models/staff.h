@@ -76,6 +76,7 @@ struct StaffRow {
   std::optional<std::string> sync_token;
 
   std::string name() const { return person::full_name(*this); }
+  bool operator==(const StaffRow&) const = default;
 
   static constexpr const char* record_name = "StaffRow";
   static constexpr auto fields() {

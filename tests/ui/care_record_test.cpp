@@ -53,8 +53,10 @@ TEST_F(CareRecordPages, KeepContactsAndAbsencesWithTheirPatient) {
       "UPDATE patients SET emergency_contact_name = 'Murat & Ute', emergency_contact_relation = 'Sohn', "
       "emergency_contact_phone = '0171 1'");
   screen.type("Name *", "Dr. Abel");
+  EXPECT_TRUE(screen.until([&] { return screen.shows("Murat & Ute, Sohn"); }, std::chrono::seconds(20)))
+      << "an open record keeps up";
   screen.click("Kontakt hinzufügen");
-  EXPECT_TRUE(screen.shows("Murat & Ute, Sohn") && screen.shows("0171 1"));
+  EXPECT_TRUE(screen.shows("Dr. Abel") && screen.shows("0171 1")) << "with what was typed";
   screen.click("Kontakt löschen");
   EXPECT_EQ(value("SELECT count(*) FROM patient_contacts"), "0") << "the emergency contact has no such button";
 

@@ -200,8 +200,12 @@ TEST_F(PlanningPages, NothingHappensToAVisitThatIsNoLongerAsItWasSeen) {
   click("Bearbeiten");
   EXPECT_TRUE(shows("inzwischen anderswo geändert") && shows("[CRT]"));
   EXPECT_EQ(windows().size(), 1u);
-  click("Löschen");
-  EXPECT_TRUE(shows("Maria Becker, " + std::string(today) + ", 08:00 – 09:00"));
+  support::Hand hand;
+  find("Löschen")->grab_focus();
+  plan(2, 2, today, "07:00", "07:30");
+  EXPECT_TRUE(until([] { return shows("Bernd Schulz - 07:30"); }, std::chrono::seconds(20))) << "an open list keeps up";
+  hand.key("space");
+  EXPECT_TRUE(shows("Maria Becker, " + std::string(today) + ", 08:00 – 09:00")) << "the keyboard stays with its visit";
 }
 
 TEST_F(PlanningPages, TheListOfVisitsOpensAtTodayAndStaysThere) {

@@ -91,9 +91,14 @@ Line Listing::at(std::size_t place) {
   if (!read_.contains(day)) {
     constexpr std::size_t more_than_a_screen = 32;
     if (read_.size() >= more_than_a_screen) read_.clear();
-    read_[day] = read_day(day);
+    read_[day] = std::make_shared<const std::vector<Line>>(read_day(day));
   }
-  return read_[day][place - starts_[day]];
+  return read_[day]->at(place - starts_[day]);
+}
+
+bool Listing::is_outdated_by(const Listing& newer) const {
+  if (overview_ != newer.overview_ || last_night_ != newer.last_night_) return true;
+  return std::ranges::any_of(read_, [&](const auto& day) { return *day.second != newer.read_day(day.first); });
 }
 
 std::vector<Line> Listing::read_day(std::size_t day) const {

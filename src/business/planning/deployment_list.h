@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <map>
+#include <memory>
 #include <optional>
 #include <set>
 #include <string>
@@ -22,6 +23,8 @@ struct Line {
   DeploymentRow visit;
   std::string patient, member;  // the visit's, told apart from others of that name
   bool conflict = false;        // while it begins, its member has another visit
+
+  bool operator==(const Line&) const = default;
 };
 
 // It knows how long every day is, but reads a day only when one of its lines is asked for. So it opens as quickly with
@@ -37,6 +40,8 @@ class Listing {
   const db::deployment_db::Overview& overview() const { return overview_; }
   std::size_t size() const { return starts_.back(); }
   Line at(std::size_t place);
+  // Whether the newer one shows something else, as far as this one was read.
+  bool is_outdated_by(const Listing& newer) const;
   // Where that day begins, or else the next one that has visits, or else the last one. Today begins with last night's
   // visits above it.
   std::size_t place_of(const std::string& day) const;
@@ -51,9 +56,9 @@ class Listing {
   std::vector<models::staff::StaffRow> members_;
   models::person::Namesakes patients_, staff_;  // those who share a name
   std::string today_;
-  std::set<std::int64_t> last_night_;      // the visits above today
-  std::vector<std::size_t> starts_ = {0};  // of each day, and the end of the last
-  std::map<std::size_t, std::vector<Line>> read_;
+  std::set<std::int64_t> last_night_;                                     // the visits above today
+  std::vector<std::size_t> starts_ = {0};                                 // of each day, and the end of the last
+  std::map<std::size_t, std::shared_ptr<const std::vector<Line>>> read_;  // which copies share
 };
 
 const char* status_tag(const DeploymentRow& visit);

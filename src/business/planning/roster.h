@@ -31,6 +31,7 @@ struct Week {
 
   // Monday is 0.
   base::dates::Date day(int index) const { return monday + date::days(index); }
+  bool operator==(const Week&) const = default;
 };
 
 date::sys_days monday_of(base::dates::Date day);

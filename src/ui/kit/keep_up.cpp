@@ -83,6 +83,17 @@ bool is_busy(const Gtk::Widget& sheet) {
   return dragged || (focus && focus->get_mapped());
 }
 
+// Beside the rows, such as in a form above them, a click means what it hits.
+bool is_in_row(GdkEvent* event) {
+  GtkNative* native = gtk_native_get_for_surface(gdk_event_get_surface(event));
+  double x = 0, y = 0, left = 0, top = 0;
+  gdk_event_get_position(event, &x, &y);
+  gtk_native_get_surface_transform(native, &left, &top);
+  GtkWidget* at = gtk_widget_pick(GTK_WIDGET(native), x - left, y - top, GTK_PICK_DEFAULT);
+  while (at && !known_name(*Glib::wrap(at))) at = gtk_widget_get_parent(at);
+  return at != nullptr;
+}
+
 }  // namespace
 
 KeepUp::KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look) : sheet_(sheet) {
@@ -150,7 +161,8 @@ bool KeepUp::is_meant_for_others() {
 
 gboolean KeepUp::hear(GtkEventController*, GdkEvent* event, gpointer self) {
   const GdkEventType type = gdk_event_get_event_type(event);
-  return (type == GDK_BUTTON_PRESS || type == GDK_TOUCH_BEGIN) && static_cast<KeepUp*>(self)->is_meant_for_others();
+  return (type == GDK_BUTTON_PRESS || type == GDK_TOUCH_BEGIN) && static_cast<KeepUp*>(self)->is_meant_for_others() &&
+         is_in_row(event);
 }
 
 }  // namespace ui::kit

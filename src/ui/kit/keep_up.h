@@ -29,8 +29,8 @@ class KeepUp : public sigc::trackable {
 
   KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look);
 
-  // For what others did. The keyboard stays on the same button of the same row. Where rows have moved, clicks on the
-  // sheet do nothing for two seconds: they are meant for what was there before.
+  // For what others did. The keyboard stays on the same button of the same row. Where rows have moved, clicks on rows
+  // do nothing for two seconds: they are meant for what was there before.
   void show_news(const Draw& draw);
 
   // For what was done on the page itself. The keyboard stays in the same way, and clicks work on. Where its button can

@@ -7,6 +7,7 @@
 #include "platform_utils.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/images.h"
+#include "ui/kit/keep_up.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/new_day.h"
 #include "ui/kit/presses.h"
@@ -67,7 +68,7 @@ class DienstplanPage : public Page {
     empty_.set_vexpand();
     empty_.set_valign(Gtk::Align::CENTER);
     Button& assign = button("Zuweisen", on(&DienstplanPage::assign)).suggested();
-    add({head, grid_area_, empty_, status_,
+    add({head, sheet_, status_,
          as_form(row({captioned("Mitarbeiter:", member_), captioned("Tag:", day_), captioned("Schicht:", shift_),
                       wide(note_), assign}),
                  assign)});
@@ -84,19 +85,10 @@ class DienstplanPage : public Page {
     // Shifts are assigned in this week, also where it could not be read.
     heading_.set(rich("<span weight='bold' size='large'>{}</span>", business::roster::heading({.monday = monday_})));
     const auto week = load();
-    grid_area_.set_visible(week && !week->entries.empty());
-    picture_.set_visible(grid_area_.get_visible());
-    empty_.set_visible(week && week->entries.empty());
-    if (!week) return;
+    sheet_.set_visible(week.has_value());
+    if (!week) return picture_.set_visible(false);
     if (turns) status_.warn("Eine neue Woche hat begonnen: " + business::roster::heading(*week));
-    entries_ = week->entries;
-    replace_in(grid_, {week_grid(*week)});
-    Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
-    const models::person::Namesakes namesakes(week->staff);
-    for (const auto& member : week->staff)
-      if (member.active)
-        members.emplace_back(member.id, namesakes.told_apart(member.last_name + " " + member.first_name, member.id));
-    member_.offer(members);
+    show(*week);
   }
 
  private:
@@ -104,6 +96,25 @@ class DienstplanPage : public Page {
     auto week = load_roster_week(monday_);
     status_.report(week, {}, "Der Dienstplan konnte nicht geladen werden: ");
     return week;
+  }
+
+  void show(const Week& week) {
+    shown_ = week;
+    grid_area_.set_visible(!week.entries.empty());
+    picture_.set_visible(!week.entries.empty());
+    empty_.set_visible(week.entries.empty());
+    replace_in(grid_, {week_grid(week)});
+    Choices<std::int64_t> members = {{0, "– Mitarbeiter –"}};
+    const models::person::Namesakes namesakes(week.staff);
+    for (const auto& member : week.staff)
+      if (member.active)
+        members.emplace_back(member.id, namesakes.told_apart(member.last_name + " " + member.first_name, member.id));
+    member_.offer(members);
+  }
+
+  void look_again() {
+    const auto week = load_roster_week(monday_);
+    if (week && *week != shown_) keep_up_.show_news([&] { show(*week); });
   }
 
   void turn(int weeks) {
@@ -116,10 +127,10 @@ class DienstplanPage : public Page {
     const std::string shift = shift_.chosen().value_or("");
     if (member == 0 || shift.empty()) return status_.warn("Bitte wählen Sie Mitarbeiter und Schicht.");
     const base::dates::Date day = monday_ + date::days(day_.chosen().value_or(0));
-    const auto shown = std::ranges::find_if(entries_, [&](const auto& entry) {
+    const auto shown = std::ranges::find_if(shown_.entries, [&](const auto& entry) {
       return entry.staff_id == member && entry.date == base::dates::format(day) && entry.shift_type == shift;
     });
-    const std::string seen = shown == entries_.end() ? "" : shown->notes;
+    const std::string seen = shown == shown_.entries.end() ? "" : shown->notes;
     const sigc::slot<void()> work = on(&DienstplanPage::store, member, day, shift, note_.typed(), seen);
     if (!note_.trimmed().empty() || base::text::trim(seen).empty()) return work();
     ask(this, {fmt::format("Notiz „{}“ wirklich löschen?", seen), "", "Ja", "Nein"}, work);
@@ -150,7 +161,7 @@ class DienstplanPage : public Page {
   }
 
   date::sys_days this_week_ = monday_of(base::dates::today()), monday_ = this_week_;
-  std::vector<db::shift_db::ShiftEntry> entries_;  // as shown
+  Week shown_;
   Label heading_;
   Gtk::Box& picture_ = row({nurse(76)});
   Gtk::Box& grid_ = column({});
@@ -158,6 +169,8 @@ class DienstplanPage : public Page {
   Gtk::Box& empty_ =
       column({nurse(160), centered(kit::heading("Kein Schichtplan vorhanden")),
               centered(styled(text("Wechseln Sie die Woche oder weisen Sie unten eine Schicht zu."), "feldlabel"))});
+  Gtk::Box& sheet_ = column({grid_area_, empty_});
+  KeepUp keep_up_{sheet_, on(&DienstplanPage::look_again)};
   StatusLine status_;
   Choice<std::int64_t> member_;
   Choice<int> day_;

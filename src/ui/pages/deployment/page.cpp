@@ -5,6 +5,7 @@
 #include "db/staff_db.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/counted_cards.h"
+#include "ui/kit/keep_up.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
 #include "ui/kit/new_day.h"
@@ -96,10 +97,7 @@ class DeploymentPage : public Page {
       for (const auto& member : *members) names.emplace_back(member.id, namesakes.told_apart(member.name(), member.id));
     }
     member_.offer(names);
-    const auto away = absence_notice(base::dates::today());
-    absences_.fill(away.map([](const std::string& notice) { return std::vector{notice}; }), {},
-                   "Die Abwesenheiten konnten nicht geladen werden: ");
-    absences_.set_visible(!away || !away->empty());
+    show_absences(absence_notice(base::dates::today()));
     status_.clear();
     const base::dates::Date today = base::dates::today();
     const bool same_day = std::exchange(filled_on_, today) == today;
@@ -108,19 +106,61 @@ class DeploymentPage : public Page {
   }
 
  private:
-  // Without a day, the list stays where it is. It is counted on a worker: years of visits take a moment.
-  void refresh_deployment_list(std::optional<base::dates::Date> day = {}) {
+  struct News {
+    Listing listing;
+    std::string away;
+    bool other_visits = false;
+  };
+
+  void show_absences(const Result<std::string>& away) {
+    away_ = away.value_or("");
+    absences_.fill(away.map([](const std::string& notice) { return std::vector{notice}; }), {},
+                   "Die Abwesenheiten konnten nicht geladen werden: ");
+    absences_.set_visible(!away || !away->empty());
+  }
+
+  db::deployment_db::Filter wanted() const {
     db::deployment_db::Filter wanted;
     if (only_today_.chosen() == true) wanted.now = base::dates::now();
     if (const std::int64_t member = member_.chosen().value_or(0); member > 0) wanted.staff_id = member;
+    return wanted;
+  }
+
+  // Without a day, the list stays where it is. It is counted on a worker: years of visits take a moment.
+  void refresh_deployment_list(std::optional<base::dates::Date> day = {}) {
     // Today's list begins with last night's visits that still last.
     if (day) awaited_day_ = only_today_.chosen() == true ? "" : base::dates::format(*day);
+    is_reading_ = true;
     reading_.run(
-        *this, [wanted, first = awaited_day_.value_or(day_in_sight_)] { return Listing::load(wanted, first); },
+        *this,
+        [wanted = wanted(), first = awaited_day_.value_or(day_in_sight_)] { return Listing::load(wanted, first); },
         on(&DeploymentPage::show_listing));
   }
 
+  // Others plan, confirm and cancel, too, and last night's visits come to an end.
+  void look_again() {
+    if (is_reading_) return;
+    reading_.run(
+        *this,
+        [shown = listing_, wanted = wanted(), first = day_in_sight_] {
+          return attempt([&] {
+            News news{take(Listing::load(wanted, first)), take(absence_notice(base::dates::today()))};
+            news.other_visits = shown.is_outdated_by(news.listing);
+            return news;
+          });
+        },
+        on(&DeploymentPage::show_news));
+  }
+  void show_news(const Result<News>& news) {
+    if (!news || (!news->other_visits && news->away == away_)) return;
+    keep_up_.show_news([&] {
+      if (news->away != away_) show_absences(news->away);
+      show_listing(news->listing);
+    });
+  }
+
   void show_listing(const Result<Listing>& loaded) {
+    is_reading_ = false;
     const auto day = std::exchange(awaited_day_, std::nullopt);
     listing_ = loaded.value_or(Listing());
     const auto& count = listing_.overview();
@@ -166,6 +206,7 @@ class DeploymentPage : public Page {
                           Gap::tight);
     const auto day = base::dates::parse_date(visit.service_date);
     speech::begins_with(whole, day ? base::dates::shown(*day) : visit.service_date);
+    known_as(whole, std::to_string(visit.id));
     return draggable(taking_drops(styled(whole, "visit-row"), on(&DeploymentPage::swap, visit)), visit, dragged_);
   }
 
@@ -247,11 +288,13 @@ class DeploymentPage : public Page {
   Gtk::Widget& titles_ = visit_columns.titles_of_list();
   Listing listing_;
   background::Latest reading_;
+  bool is_reading_ = false;
   std::optional<std::string> awaited_day_;
-  std::string day_in_sight_, day_at_top_;
+  std::string day_in_sight_, day_at_top_, away_;
   std::optional<base::dates::Date> filled_on_;
   DeploymentRow dragged_;
   CountedCards lines_{on(&DeploymentPage::card)};
+  KeepUp keep_up_{lines_, on(&DeploymentPage::look_again)};
 };
 
 }  // namespace

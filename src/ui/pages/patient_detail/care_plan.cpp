@@ -152,11 +152,12 @@ class CarePlanTab : public RecordTab {
     const auto whole = read_care_plan(patient_id_);
     panel_.set_visible(status_.report(whole, {}, "DB-Fehler: "));
     if (!whole) return;
-    plan_ = whole->plan;
-    plan_state_.set(business::patient_record::plan_state(plan_, today()));
-    plan_state_.set_css_classes({plan_.review_overdue(today()) ? "status-warning" : "status-plain"});
-    situation_.set(plan_.situation);
-    situation_.set_visible(!plan_.situation.empty());
+    shown_ = *whole;
+    const CarePlan& plan = whole->plan;
+    plan_state_.set(business::patient_record::plan_state(plan, today()));
+    plan_state_.set_css_classes({plan.review_overdue(today()) ? "status-warning" : "status-plain"});
+    situation_.set(plan.situation);
+    situation_.set_visible(!plan.situation.empty());
     goals_.set(fmt::format("Ziele & Maßnahmen ({} offen / {} gesamt)",
                            std::ranges::count(whole->entries, CarePlanEntryStatus::Offen, &CarePlanEntry::status),
                            whole->entries.size()));
@@ -167,12 +168,17 @@ class CarePlanTab : public RecordTab {
                {heading(fmt::format("Überprüfungen ({})", whole->reviews.size())), review_lines(whole->reviews)});
   }
 
+  bool is_outdated(const models::patient::Patient&) override {
+    const auto now = read_care_plan(patient_id_);
+    return now && *now != shown_;
+  }
+
   Item area_card(const Area& area) {
     Gtk::Box& card = column({text(bold(fmt::format("◆ {}", area.label)))}, Gap::tight);
     for (const CarePlanEntry& entry : area.entries)
       append_to(
           card,
-          {indented(entry_row(entry)),
+          {indented(known_as(entry_row(entry), std::to_string(entry.id))),
            entry.measures.empty()
                ? nullptr
                : &indented(row({at_top(hint("     Maßnahmen:").one_line()), wide(text(entry.measures))}, Gap::tight))});
@@ -229,7 +235,7 @@ class CarePlanTab : public RecordTab {
     refill();
   }
 
-  CarePlan plan_;
+  PflegeberichtInput shown_;
   StatusLine status_;
   Label plan_state_, situation_;
   Label& goals_ = heading({});

@@ -26,6 +26,7 @@ class EntryTab : public RecordTab {
  protected:
   EntryTab(const AppState& state, Columns columns) : RecordTab(state), columns_(std::move(columns)) {}
 
+  virtual Result<std::vector<Record>> read(const models::patient::Patient& patient) = 0;
   virtual Item cells(const Record& record) = 0;
   virtual Result<> insert() = 0;
   virtual Result<> remove(std::int64_t id) = 0;
@@ -51,6 +52,10 @@ class EntryTab : public RecordTab {
   const Columns columns_;
 
  private:
+  bool is_outdated(const models::patient::Patient& patient) override {
+    const auto now = read(patient);
+    return now && *now != records_.records();
+  }
   void forget_patient() override { clear_form(); }
   void clear_form() {
     for (TextField* field : fields_) field->set("");
@@ -94,10 +99,14 @@ class ContactsTab : public EntryTab<PatientContact> {
 
  private:
   void show_patient(const models::patient::Patient& patient) override {
+    fill(read(patient), "Noch keine Kontakte hinterlegt.");
+  }
+
+  Result<std::vector<PatientContact>> read(const models::patient::Patient& patient) override {
     auto contacts = with_store(&ContactDb::get_by_patient, patient_id_);
     const auto first = business::patient_record::emergency_contact(patient);
     if (contacts && first) contacts->insert(contacts->begin(), *first);
-    fill(std::move(contacts), "Noch keine Kontakte hinterlegt.");
+    return contacts;
   }
 
   Item cells(const PatientContact& contact) override {
@@ -132,11 +141,15 @@ class AbsencesTab : public EntryTab<PatientAbsence> {
   }
 
  private:
-  void show_patient(const models::patient::Patient&) override {
+  void show_patient(const models::patient::Patient& patient) override {
     const auto today = with_store(&AbsenceDb::active_on, patient_id_, base::dates::today());
     const bool away = today && !today->empty();
     away_.warn(away ? bold("PATIENT IST HEUTE ABWESEND — Einsätze und Medikamentengabe prüfen!") : Text());
-    fill(today ? with_store(&AbsenceDb::get_by_patient, patient_id_) : today, "Keine Abwesenheiten erfasst.");
+    fill(today ? read(patient) : today, "Keine Abwesenheiten erfasst.");
+  }
+
+  Result<std::vector<PatientAbsence>> read(const models::patient::Patient&) override {
+    return with_store(&AbsenceDb::get_by_patient, patient_id_);
   }
 
   Item cells(const PatientAbsence& absence) override {

@@ -45,6 +45,10 @@ class ListTab : public RecordTab {
     count_.set(fmt::format(fmt::runtime(title_), list_.records().size()));
     head_.set_visible(!list_.records().empty());
   }
+  bool is_outdated(const models::patient::Patient&) override {
+    const auto now = with_store(read_, patient_id_);
+    return now && *now != list_.records();
+  }
   void forget_patient() override { list_.scroll_to_top(); }
 
   Read read_;

@@ -11,6 +11,7 @@
 #include "models/person.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/labels.h"
 #include "ui/kit/raster.h"
 #include "ui/pages/patient_detail/tabs.h"
 #include "ui/shared/qr_code.h"
@@ -109,25 +110,48 @@ Item budgets_block(std::int64_t patient) {
   return lines.empty() ? nothing : section("Budget-Verbrauch", column(lines, Gap::tight));
 }
 
+std::string words_in(Gtk::Widget& widget) {
+  const auto* label = dynamic_cast<Gtk::Label*>(&widget);
+  std::string words = label ? label->get_text().raw() + "\n" : "";
+  for (Gtk::Widget* child = widget.get_first_child(); child; child = child->get_next_sibling())
+    words += words_in(*child);
+  return words;
+}
+
 class OverviewTab : public RecordTab {
  public:
   explicit OverviewTab(const AppState& state) : RecordTab(state) { add({scrolled_}); }
 
  private:
   void show_patient(const Patient& patient) override {
+    Gtk::Box& blocks = blocks_of(patient);
+    words_ = words_in(blocks);
+    replace_in(content_, {blocks});
+  }
+
+  bool is_outdated(const Patient& patient) override {
+    Gtk::Box& blocks = blocks_of(patient);
+    blocks.set_visible(false);
+    content_.append(blocks);
+    utils::retire(blocks);
+    return words_in(blocks) != words_;
+  }
+
+  Gtk::Box& blocks_of(const Patient& patient) {
     // A block that cannot be read says so under its name: left out, it would mean that there is nothing.
     const auto block = [&](const char* name, Item (*read)(std::int64_t)) {
       const auto made = attempt([&] { return read(patient.id); });
       return made ? *made : section(name, styled(text("Datenbankfehler: " + made.error().text), "status-failed"));
     };
-    replace_in(content_,
-               {lines_of(master_data(patient)),
-                button(fmt::format("P2P-Sync-Token QR-Code ({})", patient.sync_token ? "Ja" : "kein Token"),
-                       on(&OverviewTab::show_token, patient.id, models::person::listed_name(patient))),
-                lines_of(medical_facts(patient)), block("SIS-Einschätzung", assessment_block),
-                block("Medikamente", medication_block), block("Wunden", wounds_block),
-                block("Letzte Vitalzeichen", vital_signs_block), block("Letzte Pflegeberichte", care_reports_block),
-                block("Letzte Leistungen", services_block), block("Budget-Verbrauch", budgets_block)});
+    return column({lines_of(master_data(patient)),
+                   known_as(button(fmt::format("P2P-Sync-Token QR-Code ({})", patient.sync_token ? "Ja" : "kein Token"),
+                                   on(&OverviewTab::show_token, patient.id, models::person::listed_name(patient))),
+                            "token"),
+                   lines_of(medical_facts(patient)), block("SIS-Einschätzung", assessment_block),
+                   block("Medikamente", medication_block), block("Wunden", wounds_block),
+                   block("Letzte Vitalzeichen", vital_signs_block), block("Letzte Pflegeberichte", care_reports_block),
+                   block("Letzte Leistungen", services_block), block("Budget-Verbrauch", budgets_block)},
+                  Gap::wide);
   }
 
   void forget_patient() override { scrolled_.get_vadjustment()->set_value(0); }
@@ -139,7 +163,8 @@ class OverviewTab : public RecordTab {
     refill();
   }
 
-  Gtk::Box& content_ = column({}, Gap::wide);
+  std::string words_;
+  Gtk::Box& content_ = column({});
   Gtk::ScrolledWindow& scrolled_ = scrolled(content_);
 };
 

@@ -62,6 +62,13 @@ void RecordTab::refill() {
                         : "Patient nicht gefunden.");
 }
 
+void RecordTab::look_again() {
+  const auto patient = with_store(&db::patient_db::PatientDb::get_by_id, patient_id_);
+  // Where it could not be read before, nothing is shown yet.
+  if (patient && (!*patient || !body_.get_visible() || is_outdated(**patient)))
+    keep_up_.show_news([this] { refill(); });
+}
+
 Page* create_patient_detail_page(const AppState& state) { return &make<RecordPage>(state); }
 
 }  // namespace ui::patient_detail
