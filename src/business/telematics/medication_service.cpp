@@ -136,10 +136,7 @@ std::optional<Patient> patient_with(const std::string& number) {
   return named ? take(db::with_store(&PatientDb::get_by_id, named->id)) : std::nullopt;
 }
 
-// People write the number with blanks in it.
-std::string insurance_number(std::string_view written) {
-  return text::lower(text::replace_all(std::string(text::trim(written)), " ", ""));
-}
+std::string insurance_number(std::string_view written) { return text::lower(base::digits::without_blanks(written)); }
 
 // Earlier documents were filed under whatever was typed, with its blanks.
 std::vector<std::string> numbers_of(const Patient& patient, const std::string& typed) {
