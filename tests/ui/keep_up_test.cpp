@@ -5,6 +5,7 @@
 #include "support/timers.h"
 #include "ui/kit/keep_up.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/new_day.h"
 
 using namespace ui::kit;
 using namespace std::chrono_literals;
@@ -21,7 +22,10 @@ struct Dose {
 // A sheet of doses that others change, too.
 class Sheet : public View {
  public:
-  Sheet() { add({list_}); }
+  Sheet() {
+    add({list_});
+    refill_each_day(*this);
+  }
   void refill() override { list_.fill(stored, "Nichts."); }
 
   std::vector<Dose> stored;
@@ -54,6 +58,8 @@ struct KeepUpTest : testing::Test {
   ~KeepUpTest() override {
     window.unset_child();
     window.close();
+    unsetenv("TZ");
+    tzset();
   }
   void store_elsewhere(std::vector<Dose> doses) {
     sheet.stored = std::move(doses);
@@ -96,6 +102,8 @@ TEST_F(KeepUpTest, WhatWasDoneMeanwhileIsNotPressedAndLeadsOn) {
 
 TEST_F(KeepUpTest, AnOpenDropDownIsLeftAlone) {
   hand.click("wie geplant");
+  setenv("TZ", "Yesterday+24", 1);  // nor does another day take its rows
+  tzset();
   store_elsewhere({{3, "Ramipril"}});
   EXPECT_TRUE(screen.shows("Insulin"));
   hand.key("Escape");

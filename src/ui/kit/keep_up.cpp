@@ -76,13 +76,6 @@ void watch_drags() {
   g_signal_add_emission_hook(g_signal_lookup("drag-end", GTK_TYPE_DRAG_SOURCE), 0, note_drag, nullptr, nullptr);
 }
 
-// Whether a drag, a drop-down or a menu would suffer from rows that go.
-bool is_busy(const Gtk::Widget& sheet) {
-  const Gtk::Widget* focus = sheet.get_root() ? sheet.get_root()->get_focus() : nullptr;
-  while (focus && !GTK_IS_POPOVER(focus->gobj())) focus = focus->get_parent();
-  return dragged || (focus && focus->get_mapped());
-}
-
 // Beside the rows, such as in a form above them, a click means what it hits.
 bool is_in_row(GdkEvent* event) {
   GtkNative* native = gtk_native_get_for_surface(gdk_event_get_surface(event));
@@ -95,6 +88,12 @@ bool is_in_row(GdkEvent* event) {
 }
 
 }  // namespace
+
+bool is_busy(const Gtk::Widget& sheet) {
+  const Gtk::Widget* focus = sheet.get_root() ? sheet.get_root()->get_focus() : nullptr;
+  while (focus && !GTK_IS_POPOVER(focus->gobj())) focus = focus->get_parent();
+  return dragged || (focus && focus->get_mapped());
+}
 
 KeepUp::KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look) : sheet_(sheet) {
   watch_drags();

@@ -9,6 +9,9 @@
 
 namespace ui::kit {
 
+// Whether a drag, a drop-down or a menu would suffer from rows that go.
+bool is_busy(const Gtk::Widget& sheet);
+
 // Lets a sheet look again by itself while it is open, since others work on the same records. Here `list_` is the
 // CardList, the grid or the box that is drawn anew:
 //

@@ -3,10 +3,13 @@
 #include <memory>
 #include <utility>
 
+#include "ui/kit/keep_up.h"
+
 namespace ui::kit {
 
 void refill_each_day(View& view) {
   const auto look = [&view, known = std::make_shared<base::dates::Date>(base::dates::today())] {
+    if (is_busy(view)) return true;  // a dragged visit would be dropped on one of another day
     const base::dates::Date today = base::dates::today();
     // Behind another page, it is refilled when it comes to the front.
     if (std::exchange(*known, today) != today && view.get_mapped()) view.refill();
