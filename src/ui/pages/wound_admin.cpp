@@ -133,6 +133,7 @@ class WoundForm : public FormWindow {
     // A camera's picture may lie on a slow card.
     const bool is_chosen = !chosen_.empty() && photo_path_.typed() == base::text::valid(chosen_.string());
     if (business::wounds::may_be_new(wound, wound_, base::dates::today())) {
+      asking_.set_visible(true);  // also where midnight alone has made an older entry of it
       const auto anew = anew_.chosen().value_or(std::nullopt);
       if (!anew) return fail("Neu gemessen oder nur berichtigt? Bitte wählen Sie das unter den Maßen.");
       if (*anew) wound = business::wounds::measured_anew(wound, wound_, is_chosen);
