@@ -133,6 +133,7 @@ struct InvoiceName {
 // What a list shows of an invoice.
 struct InvoiceSummary {
   std::int64_t id = 0;
+  std::int64_t patient_id = 0;
   std::string invoice_number;
   std::string patient_name;
   double total_amount = 0;
@@ -143,9 +144,12 @@ struct InvoiceSummary {
   static constexpr const char* record_name = "InvoiceSummary";
   static constexpr auto fields() {
     using base::field;
-    return std::tuple{field("id", &InvoiceSummary::id), field("invoice_number", &InvoiceSummary::invoice_number),
+    return std::tuple{field("id", &InvoiceSummary::id),
+                      field("patient_id", &InvoiceSummary::patient_id),
+                      field("invoice_number", &InvoiceSummary::invoice_number),
                       field("patient_name", &InvoiceSummary::patient_name),
-                      field("total_amount", &InvoiceSummary::total_amount), field("status", &InvoiceSummary::status)};
+                      field("total_amount", &InvoiceSummary::total_amount),
+                      field("status", &InvoiceSummary::status)};
   }
 };
 

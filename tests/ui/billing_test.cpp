@@ -53,6 +53,9 @@ TEST_F(BillingPages, TakeAMonthFromItsServicesToTheBudget) {
   screen.click("Als bezahlt markieren");
   EXPECT_TRUE(answers("Markieren", "Rechnung als 'bezahlt' markiert."));
   EXPECT_TRUE(screen.shows("12.00 € | bezahlt"));
+  tables.add(support::patient("Groß <b> & Söhne von Überall", "Jörg"));
+  screen.click("↻");
+  EXPECT_TRUE(screen.shows("-03-0001 | Jörg Groß <b> & Söhne von (#1) |"));
 
   screen.open("budget");
   screen.choose("Jahr:", last_year);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/text.h"
+#include "db/patient_db.h"
 #include "platform_utils.h"
 
 namespace ui::billing {
@@ -13,13 +14,22 @@ using namespace kit;
 using business::invoicing::Invoicing;
 using business::invoicing::StatusChange;
 using db::invoice_db::InvoiceDb;
+using db::patient_db::PatientDb;
 using namespace models::invoice;
+
+Result<std::vector<InvoiceSummary>> read_month(const std::string& category, date::year_month month) {
+  auto invoices = with_store(&InvoiceDb::get_for_month, category, month);
+  if (!invoices || invoices->empty()) return invoices;
+  const auto namesakes = with_store(&PatientDb::namesakes).value_or(models::person::Namesakes());
+  for (InvoiceSummary& invoice : *invoices)
+    invoice.patient_name = namesakes.told_apart(base::text::first(invoice.patient_name, 25), invoice.patient_id);
+  return invoices;
+}
 
 Item line_of(const InvoiceSummary& invoice) {
   constexpr const char* colors[] = {"#f0ad4e", "#5bc0de", "#337ab7", "#5cb85c", "#d9534f"};
-  return mono(rich("<b>{}</b> | {:<25} | {:8.2f} € | {}", invoice.invoice_number,
-                   base::text::first(invoice.patient_name, 25), invoice.total_amount,
-                   colored(colors[static_cast<int>(invoice.status)], as_str(invoice.status))))
+  return mono(rich("<b>{}</b> | {:<25} | {:8.2f} € | {}", invoice.invoice_number, invoice.patient_name,
+                   invoice.total_amount, colored(colors[static_cast<int>(invoice.status)], as_str(invoice.status))))
       .one_line(100);
 }
 
@@ -50,8 +60,7 @@ CategoryTab::CategoryTab(std::string category, std::function<ChosenMonth()> chos
 }
 
 void CategoryTab::refill() {
-  if (const auto month = chosen_().month)
-    return show_invoices(with_store(&InvoiceDb::get_for_month, category_, *month));
+  if (const auto month = chosen_().month) return show_invoices(read_month(category_, *month));
   summary_.set_visible(false);
   invoices_.show_notice({});
 }
@@ -92,7 +101,7 @@ void CategoryTab::bill(date::year_month month, const business::billing_run::Text
       *this, {{bill_}, &status_, "Rechnungen werden erstellt …"},
       [category = category_, month, agreed](const base::Progress& progress) -> Result<Billed> {
         auto outcome = take(business::billing_run::bill_month(category, month, progress, agreed));
-        return Billed{std::move(outcome), with_store(&InvoiceDb::get_for_month, category, month)};
+        return Billed{std::move(outcome), read_month(category, month)};
       },
       on(&CategoryTab::show_billed));
 }
@@ -128,8 +137,9 @@ void CategoryTab::ask_to_mark_paid() {
   if (!can_transition_to(invoice->status, InvoiceStatus::Bezahlt)) return mark_paid(invoice->id);
   ask(this,
       {.text = fmt::format("Rechnung {} als bezahlt markieren?", invoice->shown_number()),
-       .detail = fmt::format("{}, {:.2f} €\n\nDas lässt sich nicht zurücknehmen.", invoice->patient_name,
-                             invoice->total_amount),
+       .detail =
+           fmt::format("{}, {:.2f} €\n\nDas lässt sich nicht zurücknehmen.",
+                       db::patient_db::told_apart(invoice->patient_name, invoice->patient_id), invoice->total_amount),
        .yes = "Markieren",
        .no = "Abbrechen"},
       on(&CategoryTab::mark_paid, invoice->id));
