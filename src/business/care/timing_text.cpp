@@ -4,6 +4,8 @@
 #include <array>
 #include <string>
 
+#include <fmt/format.h>
+
 #include "base/numbers.h"
 #include "base/text.h"
 
@@ -35,6 +37,8 @@ bool is_one_of(std::string_view word, const auto& words) { return std::ranges::c
 // One form for all dashes, blanks and fractions. Of a number, only whether it is above 0 counts.
 std::string plain(std::string_view timing) {
   std::string plain = text::lower(timing);
+  for (const char* period : {"täg", "wöch"})  // "14-tägig"
+    plain = text::replace_all(std::move(plain), std::string("-") + period, std::string(" ") + period);
   for (const char* dash : {"–", "—", "\u2011"}) plain = text::replace_all(std::move(plain), dash, "-");
   for (const char* blank : {"\u00A0", "\u202F", "\t", "\n"}) plain = text::replace_all(std::move(plain), blank, " ");
   for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
@@ -128,8 +132,32 @@ PerSlot<bool> read_words(const std::vector<std::string_view>& words) {
 bool any(const PerSlot<bool>& slots) { return std::ranges::count(slots, true) > 0; }
 
 bool means_daily(std::string_view word) { return word.starts_with("tägl") || word == "tgl" || word == "tag"; }
-bool means_weekly(std::string_view word) { return word.starts_with("wöchentl") || word == "woche"; }
+bool means_weekly(std::string_view word) {
+  constexpr std::array words{"woche", "wo", "wö", "wöch", "wchtl", "wtl", "monat"};
+  return word.starts_with("wöchentl") || word.starts_with("monatl") || is_one_of(word, words);
+}
 bool means_times(std::string_view word) { return word == "x" || word == "mal"; }
+
+// What a number counts or measures, in one word for all that means the same. A pen counts as the units in it: "10 IE,
+// 1 Pen montags" is a new pen on Mondays.
+std::string_view unit(std::string_view word) {
+  struct Unit {
+    std::string_view name, words;
+  };
+  constexpr std::array units{
+      Unit{"mg", " mg "},
+      Unit{"µg", " µg mcg "},
+      Unit{"g", " g "},
+      Unit{"ml", " ml "},
+      Unit{"ie", " ie einheit einheiten pen fertigpen "},
+      Unit{"spritze", " spritze fertigspritze fs injektion amp ampulle ampullen "},
+      Unit{"stück",
+           " tbl tabl tab tablette tabletten filmtablette filmtabletten retardtablette retardtabletten kps "
+           "kapsel kapseln tr trpf gtt tropfen btl beutel hub hübe stück stk pflaster zäpfchen "}};
+  const auto found = std::ranges::find_if(
+      units, [&](const Unit& unit) { return unit.words.find(fmt::format(" {} ", word)) != std::string_view::npos; });
+  return found == units.end() ? "" : found->name;
+}
 
 // By its place from Monday on.
 std::optional<std::size_t> weekday(std::string_view word) {
@@ -154,8 +182,10 @@ class PlainWords {
 
   void read(std::string_view text) {
     while (plain_) {
-      const auto between = text.substr(0, text.find_first_not_of(" .,;:!()+&/"));
+      const auto between = text.substr(0, text.find_first_not_of(" .,;:!()+&/="));
       joined_ |= between.find_first_of(",+&/") != std::string_view::npos;
+      between_ = between;
+      add_up(between);
       text.remove_prefix(between.size());
       if (text.empty()) break;
       if (is_digit(text.front()))
@@ -192,51 +222,94 @@ class PlainWords {
       // "1 Tablette 0-0-1" is one dose, "1 Tablette, montags 2-0-0" are two.
       plain_ &= !pattern_ && !slots_ && !has_time_ && !(has_dose_ && day_since_dose_);
       if (plain_ && in_timing_) pattern_ = pattern, for_some_days_ = days_.any() || weekly_ || not_daily_;
-      has_dose_ = true;
+      has_dose_ = dose_goes_on_ = true;
+      units_ = {"stück"};
       name_slots(pattern->marked);
-      rest = pattern->rest;
+      const bool ends_with_comma = pattern->rest.data()[-1] == ',';
+      rest.remove_prefix(rest.size() - pattern->rest.size() - (ends_with_comma ? 1 : 0));
       return;
     }
     auto number = take_while(rest, [](char c) { return is_digit(c) || std::string_view(".,/:").find(c) != -1UL; });
     if (number.ends_with(',') || number.ends_with('/')) number.remove_suffix(1);
     const auto word = next_word(rest);
-    if (number.ends_with('.') && weekday(word)) return;                       // "jeden 2. Montag"
+    if (number.ends_with('.') && (weekday(word) || word == "woche")) return;  // "jeden 2. Montag"
+    if (is_weeks(number, word)) return skip(rest, word);
     plain_ &= !number.ends_with('.') && std::ranges::count(number, '.') < 2;  // the others are dates
     if (means_times(word)) {
-      rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
+      skip(rest, word);
       const auto how_often = next_word(rest);
+      skip_blanks(rest);
       const bool says = means_daily(how_often) || means_weekly(how_often) || how_often == "pro" || how_often == "am" ||
-                        how_often == "die";
+                        how_often == "die" || (!rest.empty() && is_digit(rest.front()));  // "3x 2,5 mg"
       plain_ &= !has_count_ && (says || (number == "1" && !day_since_dose_));
       has_count_ = true;
     } else if (word == "uhr" || word == "h" || number.find(':') != std::string_view::npos) {
       plain_ &= !has_time_;
       has_time_ = true;
     } else {
-      plain_ &= !has_dose_;
-      has_dose_ = true;
+      name_amount(word == "i" ? "ie" : unit(word));  // "20.000 I.E."
     }
   }
 
+  static void skip(std::string_view& rest, std::string_view word) {
+    rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
+  }
+
+  // "alle 14 Tage", "alle 2 Wochen" and "14-tägig" leave it to a weekday when. "2 Wochen" alone is for how long.
+  bool is_weeks(std::string_view number, std::string_view word) {
+    const bool in_days = word.starts_with("täg") || (after_every_ && word == "tage");
+    const bool is = word.starts_with("wöchentl") || (after_every_ && word == "wochen") ||
+                    (in_days && base::numbers::parse<int>(number).value_or(1) % 7 == 0);
+    weekly_ |= is;
+    return is;
+  }
+
+  // "1 Spritze 15 mg (0,3 ml)" and "3 Tbl. à 2,5 mg = 7,5 mg" are one dose, "1 Tbl., montags 2 Tbl." are two.
+  void name_amount(std::string_view unit) {
+    if (unit.empty()) unit = "stück";
+    const auto stands_between = [&](char sign) { return between_.find(sign) != std::string_view::npos; };
+    const bool is_new = !is_one_of(unit, units_), is_sum = stands_between('='), is_explanation = stands_between('(');
+    plain_ &= !has_dose_ || (dose_goes_on_ && (is_new || is_sum)) || (is_new && is_explanation);
+    // "1 Tbl., 5 mg montags" may be two, "1 Spritze, 15 mg montags" is one.
+    is_list_ |= !units_.empty() && stands_between(',') && unit != "spritze" && units_.back() != "spritze";
+    has_dose_ = dose_goes_on_ = true;
+    units_.push_back(unit);
+  }
+
+  // "montags 1 Tbl. 10 mg + 1 Tbl. 5 mg" is one dose. Where the day comes last, the first may be for all days.
+  void add_up(std::string_view between) {
+    if (between.find_first_of("+&;") == std::string_view::npos &&
+        (!pattern_ || between.find(',') == std::string_view::npos))
+      return;
+    if (days_.any() && !day_since_dose_)
+      units_.clear();
+    else
+      dose_goes_on_ = false;
+  }
+
   void read_word(std::string_view& rest) {
-    constexpr std::array units{"tbl",     "tabl", "tablette", "tabletten", "kps",      "kapsel",  "kapseln", "tr",
-                               "trpf",    "gtt",  "tropfen",  "btl",       "beutel",   "mg",      "µg",      "mcg",
-                               "ml",      "ie",   "einheit",  "einheiten", "hub",      "hübe",    "stück",   "stk",
-                               "spritze", "amp",  "ampulle",  "pen",       "pflaster", "zäpfchen"};
-    constexpr std::array known{"nur", "jeden", "jede", "immer", "am",  "um",   "uhr", "h",   "und",      "u",
-                               "x",   "pro",   "die",  "zum",   "zur", "oral", "sc",  "mal", "nüchtern", "einmal"};
+    constexpr std::array known{"nur", "jeden", "jede", "immer", "am",  "um",  "uhr",      "h",      "und",  "u",
+                               "x",   "pro",   "die",  "zum",   "zur", "mal", "nüchtern", "einmal", "alle", "im"};
+    constexpr std::array within_a_dose{"à", "a", "je", "zu", "oral", "sc", "mtx", "methotrexat"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
+    after_every_ = word == "alle";
+    plain_ &= !is_list_ || !weekday(word) || joined_;
+    // "1 Spritze montags 15 mg": nobody takes a part of one on other days.
+    const bool is_injection_on_a_day =
+        weekday(word) && !joined_ && units_.size() == 1 && (units_[0] == "spritze" || units_[0] == "ie");
     if (word == "und" || word == "u")
       joined_ = true;
     else
       follow(word);
+    const bool is_route = word.size() == 1 && letters_of_routes_and_units.find(word[0]) != std::string_view::npos;
+    const bool is_unit = !unit(word).empty(), is_within_dose = is_one_of(word, within_a_dose);
+    dose_goes_on_ &= is_route || is_unit || is_within_dose || is_injection_on_a_day;
     if (const auto day = weekday(word)) return name_day(*day, word.size() > 2);
     plain_ &= !range_;
     const bool to_day = word == "bis" && last_day_;
     last_day_ = to_day ? last_day_ : std::nullopt;
     range_ = to_day;
-    const bool unit = is_one_of(word, units);
     const auto slots = read_words({word});
     if (to_day) return;
     if (means_daily(word)) {
@@ -248,12 +321,12 @@ class PlainWords {
       weekly_ = true;
     } else if (any(slots)) {
       name_slots(slots);
-    } else if (unit) {
+    } else if (is_unit) {
       plain_ &= may_have_unit_;
-    } else if (word.size() == 1 && letters_of_routes_and_units.find(word[0]) != std::string_view::npos) {
+    } else if (is_route) {
       return;
     } else {
-      plain_ &= is_one_of(word, known);
+      plain_ &= is_within_dose || is_one_of(word, known);
     }
     may_have_unit_ = false;
   }
@@ -296,6 +369,9 @@ class PlainWords {
   std::bitset<7> days_;
   std::optional<std::size_t> last_day_;  // right before this place
   bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
+  std::string_view between_;             // what stands right before this place
+  std::vector<std::string_view> units_;  // of the dose
+  bool dose_goes_on_ = false, is_list_ = false, after_every_ = false;
   bool has_dose_ = false, has_count_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
   bool daily_ = false, not_daily_ = false, weekly_ = false, written_out_ = false, for_some_days_ = false;
   std::optional<std::size_t> last_place_;
