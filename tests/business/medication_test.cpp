@@ -480,6 +480,34 @@ TEST_F(MedicationPlan, ATickLongBeforeItsSlotMayBeOfTheDayBefore) {
   }
 }
 
+TEST_F(MedicationPlan, WhatIsTakenEveryFewDaysIsDueAgainWhenTheyAreOver) {
+  const struct {
+    const char* timing;
+    int days_since_last;
+    bool due;
+  } cases[] = {{"15 mg s.c. 1x wöchentlich", 6, false},
+               {"15 mg s.c. 1x wöchentlich", 7, true},
+               {"1 Pflaster alle 72 Std.", 2, false},
+               {"1 Pflaster alle 72 Std.", 3, true},
+               {"1 Tbl. jeden 2. Tag", 1, false},
+               {"1 Amp. monatlich", 27, false},
+               {"1 Spritze alle 14 Tage Do", 7, false},
+               {"1 Spritze alle 14 Tage Do", 13, true},
+               {"1 Tbl. 1 Woche", 1, true},
+               {"1 Tbl. 3x/Woche", 1, true},
+               {"1 Amp. 3x im Monat", 1, true},
+               {"1 Tbl., 1x wöchentlich 5 mg", 1, true},
+               {"10 IE, 1 Pen pro Woche", 1, true},
+               {"1-0-0, alle 3 Tage BZ messen", 1, true}};
+  for (const auto& [timing, days, due] : cases) {
+    database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
+    const Medication medicine = add({.patient_id = 1, .name = "A", .timing = timing});
+    take(give(medicine, 0, "Anna", at("08:00") - date::days(days)));
+    EXPECT_EQ(take(find_due(at("07:00"))).size(), due ? 1U : 0U) << timing << " after " << days;
+    EXPECT_EQ(take(sheet_of(1, at("07:00"))).at(0).planned[0], due) << timing << " after " << days;
+  }
+}
+
 TEST_F(MedicationPlan, AnyTickSettlesADoseWhereThePlanLeavesOpenWhen) {
   const Medication twice = add({.patient_id = 1, .name = "A", .timing = "2x täglich"});
   const auto due = [&](const char* time) { return take(find_due(at(time))).size(); };

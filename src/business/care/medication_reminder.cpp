@@ -57,7 +57,9 @@ base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announce
     const auto given = base::take(administrations.get_given(medication.id, base::dates::days_after(today, -1)));
     const auto windows = planned(medication);
     for (const Dose& dose : due) {
-      if (medication_sheet::settled_on(dose.day, medication, given)[dose.slot]) continue;
+      if (!medication_sheet::is_due_on(dose.day, medication, given) ||
+          medication_sheet::settled_on(dose.day, medication, given)[dose.slot])
+        continue;
       const std::string& label = windows[dose.slot]->label;
       const auto notice = [&](const std::string& last_given) {
         return notice_of(medication, namesakes.told_apart(patient_name, medication.patient_id), label, last_given);

@@ -60,10 +60,11 @@ Doses given_at(DateTime now, const std::vector<MedicationAdministration>& doses)
 }
 
 // Whether a dose that is given in a slot at that time is one of the plan's, as far as that says in which.
-PerSlot<bool> planned_at(DateTime now, const Medication& medication) {
+PerSlot<bool> planned_at(DateTime now, const Medication& medication,
+                         const std::vector<MedicationAdministration>& doses) {
   auto planned = medication_timing::named_slots(medication).value_or(PerSlot<bool>{true, true, true, true});
   for (std::size_t slot = 0; slot < planned.size(); ++slot)
-    planned[slot] = planned[slot] && medication_timing::is_taken_on(medication, day_of(slot, now));
+    planned[slot] = planned[slot] && is_due_on(day_of(slot, now), medication, doses);
   return planned;
 }
 
@@ -110,6 +111,14 @@ void put_valid_first(std::vector<Medication>& plan, Date day) {
   std::ranges::stable_partition(plan, [&](const Medication& medication) { return medication.valid_on(day); });
 }
 
+bool is_due_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
+  if (!medication_timing::is_taken_on(medication, day)) return false;
+  for (int days = medication_timing::days_apart(medication) - 1; days > 0; --days)
+    for (const auto& given : given_on(base::dates::days_after(day, -days), doses))
+      if (given) return false;
+  return true;
+}
+
 PerSlot<bool> settled_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
   const Doses given = given_on(day, doses);
   PerSlot<bool> settled{};
@@ -147,8 +156,8 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
     std::vector<SheetRow> rows;
     for (const Medication& medication : plan) {
       const auto doses = base::take(store.get_given(medication.id, base::dates::days_after(today, -1)));
-      SheetRow& row = rows.emplace_back(
-          SheetRow{medication, {}, medication.timing_display(), given_at(now, doses), planned_at(now, medication), {}});
+      SheetRow& row = rows.emplace_back(SheetRow{
+          medication, {}, medication.timing_display(), given_at(now, doses), planned_at(now, medication, doses), {}});
       if (!doses.empty()) row.last = doses.back();
       row.description = describe(row, today);
     }
@@ -162,13 +171,12 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
     const auto named = medication_timing::named_slots(medication);
     if (!named) return open;
     // A planned dose is one of those that the plan has before it where it comes too early: the hand slipped.
-    const bool is_planned = planned_at(now, medication)[slot];
+    const bool is_planned = planned_at(now, medication, doses)[slot];
     if (is_planned && !comes_early(medication, slot, now)) return open;
     for (std::size_t other = 0; other < (is_planned ? slot : day_slots.size()); ++other) {
       // After midnight only the morning is the new day's, and the evening before it is what a tick there may stand for.
       const Date day = day_of(other == 0 && comes_early(medication, other, now) ? slot : other, now);
-      if ((*named)[other] && other != slot && medication_timing::is_taken_on(medication, day) &&
-          !given_on(day, doses)[other])
+      if ((*named)[other] && other != slot && is_due_on(day, medication, doses) && !given_on(day, doses)[other])
         open.push_back(other);
     }
     if (is_planned && !open.empty()) open.push_back(slot);
@@ -183,7 +191,7 @@ base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_
     const Date day_before = base::dates::days_after(day_of(slot, now), -1);
     const auto named = medication_timing::named_slots(medication);
     return (named ? (*named)[slot] : medication_timing::planned(medication)[slot].has_value()) &&
-           medication_timing::is_taken_on(medication, day_before) && !settled_on(day_before, medication, doses)[slot];
+           is_due_on(day_before, medication, doses) && !settled_on(day_before, medication, doses)[slot];
   });
 }
 

@@ -39,6 +39,9 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, base::date
 // Moves what is not valid on that day to the end, and keeps the order otherwise.
 void put_valid_first(std::vector<Medication>& plan, base::dates::Date day);
 
+// Whether the plan has doses on that day: "1x wöchentlich" has none on the six days after the last.
+bool is_due_on(base::dates::Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses);
+
 // Which of a medicine's planned doses of a day have been given. Where the plan leaves open when that is, any dose
 // settles one: that of its own slot, or else the first that is still open.
 PerSlot<bool> settled_on(base::dates::Date day, const Medication& medication,

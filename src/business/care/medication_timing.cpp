@@ -102,4 +102,6 @@ bool is_taken_on(const models::medication::Medication& medication, base::dates::
   return medication.valid_on(day) && read(medication).weekdays[weekday];
 }
 
+int days_apart(const models::medication::Medication& medication) { return read(medication).days_apart; }
+
 }  // namespace business::medication_timing

@@ -51,5 +51,7 @@ PerSlot<std::optional<Window>> planned(const models::medication::Medication& med
 std::optional<PerSlot<bool>> named_slots(const models::medication::Medication& medication);
 // Not where the medicine is not valid, or is for other weekdays.
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day);
+// How many days lie at least between two days with doses: 7 for "1x wöchentlich", and mostly 1.
+int days_apart(const models::medication::Medication& medication);
 
 }  // namespace business::medication_timing

@@ -203,7 +203,14 @@ class PlainWords {
     const std::bitset<7> monday_wednesday(0b101), friday(0b10000);
     const bool may_be_slots = (days_ & ~monday_wednesday).none() || days_ == friday;
     const bool sure = !may_be_slots || written_out_ || weekly_ || (slots_ && !may_list_slots_);
-    return plain_ && !daily_ && sure ? days_ : std::bitset<7>();
+    return plain_ && !daily_ && sure && every_ % 7 == 0 ? days_ : std::bitset<7>();
+  }
+
+  // 1 unless the texts plainly say more. "2 Tbl. pro Woche" may be one on two days.
+  int days_apart() const {
+    if (!plain_ || daily_ || (days_.any() && weekdays().count() != 1)) return 1;
+    const int days = every_ > 0 ? every_ : weekly_ && (once_ || !several_) ? (monthly_ ? 28 : 7) : 1;
+    return days_.any() ? std::max(days - 6, 1) : days;  // the last one may have been late
   }
 
   // At the timing's front or behind plain words. One for certain days counts only where these are understood.
@@ -232,21 +239,32 @@ class PlainWords {
     auto number = take_while(rest, [](char c) { return is_digit(c) || std::string_view(".,/:").find(c) != -1UL; });
     if (number.ends_with(',') || number.ends_with('/')) number.remove_suffix(1);
     const auto word = next_word(rest);
-    if (number.ends_with('.') && (weekday(word) || word == "woche")) return;  // "jeden 2. Montag"
-    if (is_weeks(number, word)) return skip(rest, word);
+    if (number.ends_with('.') && weekday(word)) return;  // "jeden 2. Montag"
+    if (const int days = days_between(number, word); days > 0) {
+      every_ = days;
+      weekly_ |= days % 7 == 0;
+      plain_ &= !is_list_;
+      day_since_slots_ |= slots_.has_value();
+      return skip(rest, word);
+    }
     plain_ &= !number.ends_with('.') && std::ranges::count(number, '.') < 2;  // the others are dates
     if (means_times(word)) {
       skip(rest, word);
-      const auto how_often = next_word(rest);
       skip_blanks(rest);
+      several_ |= number != "1";
+      if (!rest.empty() && is_digit(rest.front())) return;  // "3x 2,5 mg"
+      once_ |= number == "1";
+      const auto how_often = next_word(rest);
       const bool says = means_daily(how_often) || means_weekly(how_often) || how_often == "pro" || how_often == "am" ||
-                        how_often == "die" || (!rest.empty() && is_digit(rest.front()));  // "3x 2,5 mg"
+                        how_often == "die";
       plain_ &= !has_count_ && (says || (number == "1" && !day_since_dose_));
       has_count_ = true;
     } else if (word == "uhr" || word == "h" || number.find(':') != std::string_view::npos) {
       plain_ &= !has_time_;
       has_time_ = true;
     } else {
+      plain_ &= !means_weekly(word);  // "1 Woche" is for how long
+      several_ |= unit(word) == "stück" && number != "1" && number != "1/2";
       name_amount(word == "i" ? "ie" : unit(word));  // "20.000 I.E."
     }
   }
@@ -255,13 +273,19 @@ class PlainWords {
     rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
   }
 
-  // "alle 14 Tage", "alle 2 Wochen" and "14-tägig" leave it to a weekday when. "2 Wochen" alone is for how long.
-  bool is_weeks(std::string_view number, std::string_view word) {
-    const bool in_days = word.starts_with("täg") || (after_every_ && word == "tage");
-    const bool is = word.starts_with("wöchentl") || (after_every_ && word == "wochen") ||
-                    (in_days && base::numbers::parse<int>(number).value_or(1) % 7 == 0);
-    weekly_ |= is;
-    return is;
+  // "alle 14 Tage", "alle 72 Std.", "jeden 2. Tag" and "14-tägig". "2 Wochen" alone is for how long.
+  int days_between(std::string_view number, std::string_view word) const {
+    const bool is_place = number.ends_with('.');
+    if (is_place) number.remove_suffix(1);
+    const int count = base::numbers::parse<int>(number).value_or(0);
+    if (word.starts_with("täg")) return count;
+    if (word.starts_with("wöchentl")) return 7 * count;
+    if (!after_every_) return 0;
+    if (word == (is_place ? "tag" : "tage")) return count;
+    if (word == (is_place ? "woche" : "wochen")) return 7 * count;
+    if (word == "monate") return 28 * count;
+    const bool in_hours = word.starts_with("stunde") || word == "std" || word == "h";
+    return in_hours && count % 24 == 0 ? count / 24 : 0;
   }
 
   // "1 Spritze 15 mg (0,3 ml)" and "3 Tbl. à 2,5 mg = 7,5 mg" are one dose, "1 Tbl., montags 2 Tbl." are two.
@@ -293,8 +317,8 @@ class PlainWords {
     constexpr std::array within_a_dose{"à", "a", "je", "zu", "oral", "sc", "mtx", "methotrexat"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
-    after_every_ = word == "alle";
-    plain_ &= !is_list_ || !weekday(word) || joined_;
+    after_every_ = word == "alle" || word == "jeden" || word == "jede";
+    plain_ &= !is_list_ || joined_ || !(weekday(word) || means_weekly(word));
     // "1 Spritze montags 15 mg": nobody takes a part of one on other days.
     const bool is_injection_on_a_day =
         weekday(word) && !joined_ && units_.size() == 1 && (units_[0] == "spritze" || units_[0] == "ie");
@@ -319,6 +343,8 @@ class PlainWords {
       not_daily_ = true;
     } else if (means_weekly(word)) {
       weekly_ = true;
+      day_since_slots_ |= slots_.has_value();
+      monthly_ |= word.starts_with("monat");
     } else if (any(slots)) {
       name_slots(slots);
     } else if (is_unit) {
@@ -371,9 +397,11 @@ class PlainWords {
   bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
   std::string_view between_;             // what stands right before this place
   std::vector<std::string_view> units_;  // of the dose
-  bool dose_goes_on_ = false, is_list_ = false, after_every_ = false;
+  int every_ = 0;                        // days, where a number says it
+  bool dose_goes_on_ = false, is_list_ = false, after_every_ = false, once_ = false, several_ = false;
   bool has_dose_ = false, has_count_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
-  bool daily_ = false, not_daily_ = false, weekly_ = false, written_out_ = false, for_some_days_ = false;
+  bool daily_ = false, not_daily_ = false, weekly_ = false, monthly_ = false, written_out_ = false,
+       for_some_days_ = false;
   std::optional<std::size_t> last_place_;
   bool last_is_day_ = false, joined_ = false, may_list_slots_ = false;
 };
@@ -464,6 +492,7 @@ Reading read(std::string_view timing, std::string_view frequency) {
   PlainWords plain_words(text);
   plain_words.read(how_often);
   reading.weekdays = plain_words.weekdays().any() ? plain_words.weekdays() : ~std::bitset<7>();
+  reading.days_apart = plain_words.days_apart();
 
   // What is taken on demand is not due.
   const auto parts = parts_of(text);

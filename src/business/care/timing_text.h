@@ -23,6 +23,7 @@ struct Reading {
   Source source = Source::none;
   PerSlot<std::optional<std::chrono::minutes>> clock{};  // of a pattern of clock times ("6-14-22 Uhr")
   std::bitset<7> weekdays;                               // from Monday on, and all unless the texts plainly name some
+  int days_apart = 1;                                    // from one day with doses to the next: 14 for "alle 14 Tage"
 
   std::vector<std::chrono::minutes> times;  // stated beside the slots
   bool every_few_hours = false;
