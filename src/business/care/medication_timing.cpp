@@ -29,7 +29,7 @@ std::size_t slot_of_fixed_time(minutes time, const timing_text::Reading& text) {
 }
 
 timing_text::Reading read(const models::medication::Medication& medication) {
-  return timing_text::read(medication.timing, medication.frequency.value_or(""));
+  return timing_text::read(medication.timing, medication.frequency.value_or(""), !medication.dosage.empty());
 }
 
 // Seen from the slot's day, whose night reaches beyond midnight.

@@ -213,6 +213,14 @@ class PlainWords {
     return days_.any() ? std::max(days - 6, 1) : days;  // the last one may have been late
   }
 
+  // "mittwochs 7,5 mg", and "mittwochs" where the dose stands elsewhere
+  bool is_for_some_days(bool has_dosage) const {
+    return (weekdays().any() || days_apart() > 1) && (has_dose_ || has_count_ || has_dosage);
+  }
+
+  // "3 mg, montags 1,5 mg": every day, but not the same each day
+  bool varies() const { return varies_; }
+
   // At the timing's front or behind plain words. One for certain days counts only where these are understood.
   std::optional<Pattern> pattern() const {
     if (const auto front = read_pattern(timing_)) return front;
@@ -293,7 +301,9 @@ class PlainWords {
     if (unit.empty()) unit = "stück";
     const auto stands_between = [&](char sign) { return between_.find(sign) != std::string_view::npos; };
     const bool is_new = !is_one_of(unit, units_), is_sum = stands_between('='), is_explanation = stands_between('(');
-    plain_ &= !has_dose_ || (dose_goes_on_ && (is_new || is_sum)) || (is_new && is_explanation);
+    const bool is_same = !has_dose_ || (dose_goes_on_ && (is_new || is_sum)) || (is_new && is_explanation);
+    varies_ |= plain_ && !is_same && has_exception_;
+    plain_ &= is_same;
     // "1 Tbl., 5 mg montags" may be two, "1 Spritze, 15 mg montags" is one.
     is_list_ |= !units_.empty() && stands_between(',') && unit != "spritze" && units_.back() != "spritze";
     has_dose_ = dose_goes_on_ = true;
@@ -317,6 +327,7 @@ class PlainWords {
     constexpr std::array within_a_dose{"à", "a", "je", "zu", "oral", "sc", "mtx", "methotrexat"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
+    has_exception_ |= weekday(word) && has_dose_ && days_.none() && joined_;
     after_every_ = word == "alle" || word == "jeden" || word == "jede";
     plain_ &= !is_list_ || joined_ || !(weekday(word) || means_weekly(word));
     // "1 Spritze montags 15 mg": nobody takes a part of one on other days.
@@ -347,12 +358,16 @@ class PlainWords {
       monthly_ |= word.starts_with("monat");
     } else if (any(slots)) {
       name_slots(slots);
+    } else if (word.ends_with("pflaster") && !has_dose_) {
+      is_patch_ = true;  // "alle 72 Std. Pflaster wechseln"
+      name_amount("stück");
     } else if (is_unit) {
       plain_ &= may_have_unit_;
+      is_patch_ |= word.ends_with("pflaster") && !pattern_;
     } else if (is_route) {
       return;
     } else {
-      plain_ &= is_within_dose || is_one_of(word, known);
+      plain_ &= is_within_dose || is_one_of(word, known) || (word == "wechseln" && is_patch_);
     }
     may_have_unit_ = false;
   }
@@ -397,7 +412,8 @@ class PlainWords {
   bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
   std::string_view between_;             // what stands right before this place
   std::vector<std::string_view> units_;  // of the dose
-  int every_ = 0;                        // days, where a number says it
+  bool is_patch_ = false, has_exception_ = false, varies_ = false;
+  int every_ = 0;  // days, where a number says it
   bool dose_goes_on_ = false, is_list_ = false, after_every_ = false, once_ = false, several_ = false;
   bool has_dose_ = false, has_count_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
   bool daily_ = false, not_daily_ = false, weekly_ = false, monthly_ = false, written_out_ = false,
@@ -412,6 +428,39 @@ bool begins_with_time(std::string_view plain, const std::vector<std::string_view
   if (unit != words.end() && *unit == "uhr") return true;
   const auto digits = plain.substr(0, plain.find_first_not_of("0123456789.:"));
   return base::dates::parse_time(text::replace_all(std::string(digits), ".", ":")).has_value();
+}
+
+// Whether it may be for some days or for none, as "2 Tbl. MTX mittwochs" and "20 Tropfen bei Schmerzen" are. "20 mg
+// 1 Woche, dann 10 mg" is for all.
+bool may_skip_days(std::string_view text) {
+  constexpr std::array conditions{"bei", "wenn", "falls", "max", "maximal", "höchstens", "abgesetzt", "stopp"};
+  return std::ranges::any_of(words_of(text), [&](std::string_view word) {
+    const auto before = text::trim(text.substr(0, static_cast<std::size_t>(word.data() - text.data())));
+    const bool is_duration = word == "woche" && !before.empty() && is_digit(before.back());
+    return weekday(word) || (means_weekly(word) && !is_duration) || is_one_of(word, conditions) ||
+           word.starts_with("paus");
+  });
+}
+
+// "Mo 1, Di ½, Mi 1, Do ½, Fr 1, Sa ½, So 1"
+bool names_all_weekdays(std::string_view text) {
+  std::bitset<7> named;
+  for (const auto word : words_of(text))
+    if (const auto day = weekday(word)) named.set(*day);
+  return named.all();
+}
+
+// "2 Tabletten", "0,5 mg", "täglich", "alle 8 Stunden 1"
+bool begins_with_dose(std::string_view rest) {
+  constexpr std::array fillers{"alle", "jeden", "jede", "immer"};
+  for (auto word = next_word(rest); !word.empty(); word = next_word(rest)) {
+    if (means_daily(word)) return true;
+    if (!is_one_of(word, fillers)) return false;
+    rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
+  }
+  skip_blanks(rest);
+  const auto number = take_while(rest, [](char c) { return number_characters.find(c) != std::string_view::npos; });
+  return number.find_first_of("123456789") != std::string_view::npos && !means_times(next_word(rest));
 }
 
 // "Nicht nach 16 Uhr" is no time at which it is taken.
@@ -433,8 +482,8 @@ std::vector<minutes> times_in(std::string_view rest) {
   return times;
 }
 
-// "2x täglich", "3 mal am Tag", "3x 20 Tropfen tgl.", but not "max. 3x tgl." and "1-2x täglich"
-std::size_t doses_a_day(std::string_view rest) {
+// "2x täglich", "3 mal am Tag", "3x 20 Tropfen tgl.", "3x1", but not "max. 3x tgl." and "1-2x täglich"
+std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
   constexpr std::array limits{"max", "maximal", "höchstens", "bis", "zu"};
   std::string_view before;
   for (char sign = ' '; !rest.empty();) {
@@ -446,6 +495,9 @@ std::size_t doses_a_day(std::string_view rest) {
       continue;
     }
     if (sign == '-' || is_one_of(before, limits) || !means_times(next_word(rest))) continue;
+    const auto each = rest.find_first_not_of(" xmal");
+    if (is_for_each_day && each != std::string_view::npos && is_digit(rest[each]))
+      return base::numbers::parse<std::size_t>(number).value_or(0);
     auto behind = words_of(rest.substr(0, rest.find_first_of(",;()")));
     behind.erase(behind.begin());
     if (!behind.empty() && !means_daily(behind.front())) behind.erase(behind.begin());  // "am Tag", "Tropfen tgl."
@@ -486,7 +538,8 @@ std::vector<std::string> parts_of(std::string text) {
 
 }  // namespace
 
-Reading read(std::string_view timing, std::string_view frequency) {
+Reading read(std::string_view timing, std::string_view frequency, bool has_dosage) {
+  if (text::trim(timing).empty() && !text::trim(frequency).empty()) return read(frequency, "", has_dosage);
   const std::string text = plain(timing), how_often = plain(frequency);
   Reading reading;
   PlainWords plain_words(text);
@@ -524,7 +577,8 @@ Reading read(std::string_view timing, std::string_view frequency) {
       (is_one_of("alle", all_words) && std::ranges::any_of(all_words, [](auto word) {
          return word.starts_with("stunde") || word == "std" || word == "h";
        }));
-  reading.doses_a_day = std::max(doses_a_day(regular), doses_a_day(how_often));
+  const bool is_for_each_day = !may_skip_days(text + " " + how_often);
+  reading.doses_a_day = std::max(doses_a_day(regular, is_for_each_day), doses_a_day(how_often, is_for_each_day));
 
   reading.slots = read_words(words);
   if (any(reading.slots)) {
@@ -535,13 +589,19 @@ Reading read(std::string_view timing, std::string_view frequency) {
                                                     {true, false, true, false},
                                                     {true, true, true, false},
                                                     {true, true, true, true}};
+    std::string regular_frequency;
+    for (const std::string& part : parts_of_frequency)
+      if (!on_demand(part)) regular_frequency += part + ", ";
     const auto times = times_in(regular);
-    const auto count = times.empty() ? doses_a_day(regular) : 0;
+    auto count = times.empty() ? doses_a_day(regular, is_for_each_day) : 0;
+    if (reading.times.empty() && is_for_each_day) count = std::max(count, doses_a_day(regular_frequency, true));
     reading.slots = by_count[std::min(count, by_count.size() - 1)];
     const bool is_morning = std::ranges::any_of(times, [](minutes time) {
       return nearest_slot(time, {true, true, true, true}) == 0;
     });
-    if (count == 0 && text.starts_with('1') && !on_demand(parts.front()) && !begins_with_time(text, words) &&
+    const bool has_dose = text.starts_with('1') || plain_words.is_for_some_days(has_dosage) || plain_words.varies() ||
+                          names_all_weekdays(text) || (is_for_each_day && begins_with_dose(text));
+    if (count == 0 && has_dose && !on_demand(parts.front()) && !begins_with_time(text, words) &&
         (times.empty() || is_morning))
       reading.slots[0] = true;
     if (any(reading.slots)) reading.source = Source::count;

@@ -17,8 +17,8 @@ using medication_timing::PerSlot;
 enum class Source { none, pattern, words, count };
 
 struct Reading {
-  // By a pattern ("1-0-½"), else by words ("2 Tabletten abends"), else by how often a day ("2x täglich"), where a "1"
-  // at the front is taken in the morning.
+  // By a pattern ("1-0-½"), else by words ("2 Tabletten abends"), else by how often a day ("2x täglich"), where a dose
+  // that stands alone is taken in the morning.
   PerSlot<bool> slots{};
   Source source = Source::none;
   PerSlot<std::optional<std::chrono::minutes>> clock{};  // of a pattern of clock times ("6-14-22 Uhr")
@@ -30,6 +30,7 @@ struct Reading {
   std::size_t doses_a_day = 0;  // where that is said
 };
 
-Reading read(std::string_view timing, std::string_view frequency);
+// An empty timing leaves it to the frequency to say when.
+Reading read(std::string_view timing, std::string_view frequency, bool has_dosage);
 
 }  // namespace business::timing_text
