@@ -68,6 +68,13 @@ PerSlot<bool> planned_at(DateTime now, const Medication& medication,
   return planned;
 }
 
+PerSlot<bool> announced_slots(const Medication& medication) {
+  PerSlot<bool> slots{};
+  std::ranges::transform(medication_timing::planned(medication), slots.begin(),
+                         [](const auto& window) { return window.has_value(); });
+  return slots;
+}
+
 // More than two hours before its slot, or before its own time where that is earlier.
 bool comes_early(const Medication& medication, std::size_t slot, DateTime now) {
   const auto window = medication_timing::planned(medication)[slot];
@@ -169,14 +176,15 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
     std::vector<std::size_t> open;
     const auto named = medication_timing::named_slots(medication);
-    if (!named) return open;
+    const auto slots = named.value_or(announced_slots(medication));
     // A planned dose is one of those that the plan has before it where it comes too early: the hand slipped.
-    const bool is_planned = planned_at(now, medication, doses)[slot];
-    if (is_planned && !comes_early(medication, slot, now)) return open;
+    const bool is_planned = slots[slot] && planned_at(now, medication, doses)[slot];
+    if (is_planned ? !comes_early(medication, slot, now) : !named) return open;
     for (std::size_t other = 0; other < (is_planned ? slot : day_slots.size()); ++other) {
       // After midnight only the morning is the new day's, and the evening before it is what a tick there may stand for.
       const Date day = day_of(other == 0 && comes_early(medication, other, now) ? slot : other, now);
-      if ((*named)[other] && other != slot && is_due_on(day, medication, doses) && !given_on(day, doses)[other])
+      if (slots[other] && other != slot && is_due_on(day, medication, doses) &&
+          !settled_on(day, medication, doses)[other])
         open.push_back(other);
     }
     if (is_planned && !open.empty()) open.push_back(slot);
@@ -190,8 +198,8 @@ base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
     const Date day_before = base::dates::days_after(day_of(slot, now), -1);
     const auto named = medication_timing::named_slots(medication);
-    return (named ? (*named)[slot] : medication_timing::planned(medication)[slot].has_value()) &&
-           is_due_on(day_before, medication, doses) && !settled_on(day_before, medication, doses)[slot];
+    return named.value_or(announced_slots(medication))[slot] && is_due_on(day_before, medication, doses) &&
+           !settled_on(day_before, medication, doses)[slot];
   });
 }
 

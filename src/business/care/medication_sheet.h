@@ -54,7 +54,7 @@ std::string last_given(const MedicationAdministration& dose, base::dates::Date t
 //
 // Which dose it was: where the plan does not name that slot, these others of the same day are still open. Where it
 // does, but the dose comes more than two hours before its slot, those before it are, and that itself stands behind
-// them.
+// them. Where the plan leaves open when that is, only the second is asked.
 base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medication, std::size_t slot,
                                                         base::dates::DateTime now);
 // Whether it was that day's at all, and not the day before's: it comes more than two hours before its slot.
