@@ -120,10 +120,11 @@ void put_valid_first(std::vector<Medication>& plan, Date day) {
 
 bool is_due_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
   if (!medication_timing::is_taken_on(medication, day)) return false;
-  for (int days = medication_timing::days_apart(medication) - 1; days > 0; --days)
-    for (const auto& given : given_on(base::dates::days_after(day, -days), doses))
-      if (given) return false;
-  return true;
+  const Date first_without = base::dates::days_after(day, 1 - medication_timing::days_apart(medication));
+  return std::ranges::none_of(doses, [&](const MedicationAdministration& dose) {
+    const Date given = day_of(slot_of(dose).value_or(1), second_of(dose.administered_at));
+    return first_without <= given && given < day;
+  });
 }
 
 PerSlot<bool> settled_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {

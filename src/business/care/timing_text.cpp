@@ -4,8 +4,6 @@
 #include <array>
 #include <string>
 
-#include <fmt/format.h>
-
 #include "base/numbers.h"
 #include "base/text.h"
 
@@ -60,6 +58,10 @@ std::vector<std::string_view> words_of(std::string_view rest) {
 std::string_view next_word(std::string_view rest) {
   rest.remove_prefix(std::min(rest.find_first_not_of(" ./"), rest.size()));
   return take_while(rest, is_letter);
+}
+
+void skip(std::string_view& rest, std::string_view word) {
+  rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
 }
 
 // "8", "08:30" and "8.30"
@@ -141,22 +143,17 @@ bool means_times(std::string_view word) { return word == "x" || word == "mal"; }
 // What a number counts or measures, in one word for all that means the same. A pen counts as the units in it: "10 IE,
 // 1 Pen montags" is a new pen on Mondays.
 std::string_view unit(std::string_view word) {
-  struct Unit {
-    std::string_view name, words;
-  };
-  constexpr std::array units{
-      Unit{"mg", " mg "},
-      Unit{"µg", " µg mcg "},
-      Unit{"g", " g "},
-      Unit{"ml", " ml "},
-      Unit{"ie", " ie einheit einheiten pen fertigpen "},
-      Unit{"spritze", " spritze fertigspritze fs injektion amp ampulle ampullen "},
-      Unit{"stück",
-           " tbl tabl tab tablette tabletten filmtablette filmtabletten retardtablette retardtabletten kps "
-           "kapsel kapseln tr trpf gtt tropfen btl beutel hub hübe stück stk pflaster zäpfchen "}};
-  const auto found = std::ranges::find_if(
-      units, [&](const Unit& unit) { return unit.words.find(fmt::format(" {} ", word)) != std::string_view::npos; });
-  return found == units.end() ? "" : found->name;
+  constexpr std::array measures{"mg", "µg", "mcg", "g", "ml"};
+  constexpr std::array units{"ie", "einheit", "einheiten", "pen", "fertigpen"};
+  constexpr std::array syringes{"spritze", "fertigspritze", "fs", "injektion", "amp", "ampulle", "ampullen"};
+  constexpr std::array pieces{"tbl",           "tabl",    "tab",      "tablette", "tabletten", "filmtablette",
+                              "filmtabletten", "kps",     "kapsel",   "kapseln",  "tr",        "trpf",
+                              "gtt",           "tropfen", "btl",      "beutel",   "hub",       "hübe",
+                              "stück",         "stk",     "pflaster", "zäpfchen"};
+  if (is_one_of(word, measures)) return word;
+  if (is_one_of(word, units)) return "ie";
+  if (is_one_of(word, syringes)) return "spritze";
+  return is_one_of(word, pieces) ? "stück" : "";
 }
 
 // By its place from Monday on.
@@ -185,6 +182,7 @@ class PlainWords {
       const auto between = text.substr(0, text.find_first_not_of(" .,;:!()+&/="));
       joined_ |= between.find_first_of(",+&/") != std::string_view::npos;
       between_ = between;
+      ends_phrase_ |= has_dose_ && between.find_first_of(",;+&") != std::string_view::npos;
       add_up(between);
       text.remove_prefix(between.size());
       if (text.empty()) break;
@@ -208,7 +206,7 @@ class PlainWords {
 
   // 1 unless the texts plainly say more. "2 Tbl. pro Woche" may be one on two days.
   int days_apart() const {
-    if (!plain_ || daily_ || (days_.any() && weekdays().count() != 1)) return 1;
+    if (!plain_ || daily_ || again_ || (days_.any() && weekdays().count() != 1)) return 1;
     const int days = every_ > 0 ? every_ : weekly_ && (once_ || !several_) ? (monthly_ ? 28 : 7) : 1;
     return days_.any() ? std::max(days - 6, 1) : days;  // the last one may have been late
   }
@@ -237,8 +235,9 @@ class PlainWords {
       // "1 Tablette 0-0-1" is one dose, "1 Tablette, montags 2-0-0" are two.
       plain_ &= !pattern_ && !slots_ && !has_time_ && !(has_dose_ && day_since_dose_);
       if (plain_ && in_timing_) pattern_ = pattern, for_some_days_ = days_.any() || weekly_ || not_daily_;
+      again_ |= has_dose_ && (weekly_ || every_ > 0);
       has_dose_ = dose_goes_on_ = true;
-      units_ = {"stück"};
+      units_ = {"ie", "spritze", "stück"};  // what follows may only be a strength
       name_slots(pattern->marked);
       const bool ends_with_comma = pattern->rest.data()[-1] == ',';
       rest.remove_prefix(rest.size() - pattern->rest.size() - (ends_with_comma ? 1 : 0));
@@ -252,6 +251,7 @@ class PlainWords {
       every_ = days;
       weekly_ |= days % 7 == 0;
       plain_ &= !is_list_;
+      has_exception_ |= ends_phrase_;
       day_since_slots_ |= slots_.has_value();
       return skip(rest, word);
     }
@@ -277,15 +277,12 @@ class PlainWords {
     }
   }
 
-  static void skip(std::string_view& rest, std::string_view word) {
-    rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
-  }
-
   // "alle 14 Tage", "alle 72 Std.", "jeden 2. Tag" and "14-tägig". "2 Wochen" alone is for how long.
   int days_between(std::string_view number, std::string_view word) const {
     const bool is_place = number.ends_with('.');
     if (is_place) number.remove_suffix(1);
     const int count = base::numbers::parse<int>(number).value_or(0);
+    if (count > 999) return 0;
     if (word.starts_with("täg")) return count;
     if (word.starts_with("wöchentl")) return 7 * count;
     if (!after_every_) return 0;
@@ -301,12 +298,14 @@ class PlainWords {
     if (unit.empty()) unit = "stück";
     const auto stands_between = [&](char sign) { return between_.find(sign) != std::string_view::npos; };
     const bool is_new = !is_one_of(unit, units_), is_sum = stands_between('='), is_explanation = stands_between('(');
-    const bool is_same = !has_dose_ || (dose_goes_on_ && (is_new || is_sum)) || (is_new && is_explanation);
+    const bool is_same =
+        !has_dose_ || (dose_goes_on_ && (is_new || is_sum)) || (is_new && is_explanation && !has_exception_);
     varies_ |= plain_ && !is_same && has_exception_;
     plain_ &= is_same;
     // "1 Tbl., 5 mg montags" may be two, "1 Spritze, 15 mg montags" is one.
     is_list_ |= !units_.empty() && stands_between(',') && unit != "spritze" && units_.back() != "spritze";
     has_dose_ = dose_goes_on_ = true;
+    ends_phrase_ = false;
     units_.push_back(unit);
   }
 
@@ -327,14 +326,14 @@ class PlainWords {
     constexpr std::array within_a_dose{"à", "a", "je", "zu", "oral", "sc", "mtx", "methotrexat"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
-    has_exception_ |= weekday(word) && has_dose_ && days_.none() && joined_;
+    has_exception_ |= ends_phrase_ && days_.none() && (weekday(word) || means_weekly(word));
     after_every_ = word == "alle" || word == "jeden" || word == "jede";
     plain_ &= !is_list_ || joined_ || !(weekday(word) || means_weekly(word));
     // "1 Spritze montags 15 mg": nobody takes a part of one on other days.
     const bool is_injection_on_a_day =
         weekday(word) && !joined_ && units_.size() == 1 && (units_[0] == "spritze" || units_[0] == "ie");
     if (word == "und" || word == "u")
-      joined_ = true;
+      joined_ = true, ends_phrase_ |= has_dose_;
     else
       follow(word);
     const bool is_route = word.size() == 1 && letters_of_routes_and_units.find(word[0]) != std::string_view::npos;
@@ -350,7 +349,7 @@ class PlainWords {
     if (means_daily(word)) {
       daily_ = true;
     } else if (word == "nicht" && means_daily(next_word(rest))) {
-      rest.remove_prefix(static_cast<std::size_t>(next_word(rest).data() + next_word(rest).size() - rest.data()));
+      skip(rest, next_word(rest));
       not_daily_ = true;
     } else if (means_weekly(word)) {
       weekly_ = true;
@@ -410,11 +409,12 @@ class PlainWords {
   std::bitset<7> days_;
   std::optional<std::size_t> last_day_;  // right before this place
   bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
-  std::string_view between_;             // what stands right before this place
+  std::string_view between_;             // right before this place
   std::vector<std::string_view> units_;  // of the dose
-  bool is_patch_ = false, has_exception_ = false, varies_ = false;
-  int every_ = 0;  // days, where a number says it
-  bool dose_goes_on_ = false, is_list_ = false, after_every_ = false, once_ = false, several_ = false;
+  bool dose_goes_on_ = false, is_list_ = false, is_patch_ = false, once_ = false, several_ = false;
+  bool ends_phrase_ = false, has_exception_ = false, varies_ = false;
+  int every_ = 0;  // how many days, where a number says it
+  bool after_every_ = false, again_ = false;
   bool has_dose_ = false, has_count_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
   bool daily_ = false, not_daily_ = false, weekly_ = false, monthly_ = false, written_out_ = false,
        for_some_days_ = false;
@@ -456,7 +456,7 @@ bool begins_with_dose(std::string_view rest) {
   for (auto word = next_word(rest); !word.empty(); word = next_word(rest)) {
     if (means_daily(word)) return true;
     if (!is_one_of(word, fillers)) return false;
-    rest.remove_prefix(static_cast<std::size_t>(word.data() + word.size() - rest.data()));
+    skip(rest, word);
   }
   skip_blanks(rest);
   const auto number = take_while(rest, [](char c) { return number_characters.find(c) != std::string_view::npos; });
