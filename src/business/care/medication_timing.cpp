@@ -10,7 +10,7 @@ namespace {
 
 using namespace std::chrono_literals;
 using std::chrono::minutes;
-using timing_text::Source;
+using timing_text::read, timing_text::Source;
 
 // How far a time of day is from a slot, going back to its end or on to its beginning, also across midnight.
 minutes distance(minutes time, const DaySlot& slot) {
@@ -26,10 +26,6 @@ std::size_t slot_of_fixed_time(minutes time, const timing_text::Reading& text) {
     meant[slot] &=
         text.source == Source::pattern || (text.source == Source::words && distance(time, day_slots[slot]) < 2h);
   return nearest_slot(time, meant);
-}
-
-timing_text::Reading read(const models::medication::Medication& medication) {
-  return timing_text::read(medication.timing, medication.frequency.value_or(""), !medication.dosage.empty());
 }
 
 // Seen from the slot's day, whose night reaches beyond midnight.

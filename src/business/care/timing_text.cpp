@@ -172,7 +172,8 @@ std::optional<std::size_t> weekday(std::string_view word) {
 // change neither. Any other word may turn the meaning round ("außer montags", "montags Pause").
 class PlainWords {
  public:
-  explicit PlainWords(std::string_view timing) : timing_(timing) {
+  // The medicine's own name changes nothing, as in "1 Metex 15 mg montags". What follows its first word may.
+  PlainWords(std::string_view timing, std::string_view name) : timing_(timing), name_(next_word(name)) {
     read(timing);
     in_timing_ = false;
   }
@@ -326,6 +327,7 @@ class PlainWords {
     constexpr std::array within_a_dose{"à", "a", "je", "zu", "oral", "sc", "mtx", "methotrexat"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
+    if (word.empty()) return void(plain_ = false);  // "1 Tbl.*"
     has_exception_ |= ends_phrase_ && days_.none() && (weekday(word) || means_weekly(word));
     after_every_ = word == "alle" || word == "jeden" || word == "jede";
     plain_ &= !is_list_ || joined_ || !(weekday(word) || means_weekly(word));
@@ -337,7 +339,7 @@ class PlainWords {
     else
       follow(word);
     const bool is_route = word.size() == 1 && letters_of_routes_and_units.find(word[0]) != std::string_view::npos;
-    const bool is_unit = !unit(word).empty(), is_within_dose = is_one_of(word, within_a_dose);
+    const bool is_unit = !unit(word).empty(), is_within_dose = is_one_of(word, within_a_dose) || word == name_;
     dose_goes_on_ &= is_route || is_unit || is_within_dose || is_injection_on_a_day;
     if (const auto day = weekday(word)) return name_day(*day, word.size() > 2);
     plain_ &= !range_;
@@ -404,6 +406,7 @@ class PlainWords {
   }
 
   const std::string_view timing_;
+  const std::string_view name_;
   std::optional<Pattern> pattern_;
   std::optional<PerSlot<bool>> slots_;
   std::bitset<7> days_;
@@ -538,11 +541,12 @@ std::vector<std::string> parts_of(std::string text) {
 
 }  // namespace
 
-Reading read(std::string_view timing, std::string_view frequency, bool has_dosage) {
-  if (text::trim(timing).empty() && !text::trim(frequency).empty()) return read(frequency, "", has_dosage);
-  const std::string text = plain(timing), how_often = plain(frequency);
+Reading read(const models::medication::Medication& medication) {
+  std::string text = plain(medication.timing), how_often = plain(medication.frequency.value_or(""));
+  if (text::trim(text).empty()) std::swap(text, how_often);
   Reading reading;
-  PlainWords plain_words(text);
+  const std::string name = plain(medication.name);
+  PlainWords plain_words(text, name);
   plain_words.read(how_often);
   reading.weekdays = plain_words.weekdays().any() ? plain_words.weekdays() : ~std::bitset<7>();
   reading.days_apart = plain_words.days_apart();
@@ -599,8 +603,9 @@ Reading read(std::string_view timing, std::string_view frequency, bool has_dosag
     const bool is_morning = std::ranges::any_of(times, [](minutes time) {
       return nearest_slot(time, {true, true, true, true}) == 0;
     });
-    const bool has_dose = text.starts_with('1') || plain_words.is_for_some_days(has_dosage) || plain_words.varies() ||
-                          names_all_weekdays(text) || (is_for_each_day && begins_with_dose(text));
+    const bool has_dose = text.starts_with('1') || plain_words.is_for_some_days(!medication.dosage.empty()) ||
+                          plain_words.varies() || names_all_weekdays(text) ||
+                          (is_for_each_day && begins_with_dose(text));
     if (count == 0 && has_dose && !on_demand(parts.front()) && !begins_with_time(text, words) &&
         (times.empty() || is_morning))
       reading.slots[0] = true;

@@ -31,6 +31,6 @@ struct Reading {
 };
 
 // An empty timing leaves it to the frequency to say when.
-Reading read(std::string_view timing, std::string_view frequency, bool has_dosage);
+Reading read(const models::medication::Medication& medication);
 
 }  // namespace business::timing_text
