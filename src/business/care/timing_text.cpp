@@ -4,6 +4,8 @@
 #include <array>
 #include <string>
 
+#include <fmt/format.h>
+
 #include "base/numbers.h"
 #include "base/text.h"
 
@@ -32,6 +34,18 @@ bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c & 0x80); }
 
 bool is_one_of(std::string_view word, const auto& words) { return std::ranges::count(words, word) > 0; }
 
+// "1/0/1" and "1 0 1 0" at the front become "1-0-1".
+void join_by_dashes(std::string& plain) {
+  const std::string front = plain.substr(0, plain.find_first_not_of("0123456789/ "));
+  for (const char sign : {'/', ' '}) {
+    const auto numbers = text::split(std::string(text::trim(front)), sign);
+    const bool are_doses = std::ranges::all_of(
+        numbers, [](std::string_view number) { return !number.empty() && (number.size() < 3 || number == "1/2"); });
+    if (are_doses && (numbers.size() == 3 || numbers.size() == 4))
+      plain = fmt::format("{} {}", fmt::join(numbers, "-"), plain.substr(front.size()));
+  }
+}
+
 // One form for all dashes, blanks and fractions. Of a number, only whether it is above 0 counts.
 std::string plain(std::string_view timing) {
   std::string plain = text::lower(timing);
@@ -40,7 +54,10 @@ std::string plain(std::string_view timing) {
   for (const char* dash : {"–", "—", "\u2011"}) plain = text::replace_all(std::move(plain), dash, "-");
   for (const char* blank : {"\u00A0", "\u202F", "\t", "\n"}) plain = text::replace_all(std::move(plain), blank, " ");
   for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
-  return text::replace_all(std::move(plain), "×", "x");
+  for (const char* at_night : {"z.n.", "z. n."}) plain = text::replace_all(std::move(plain), at_night, "zur nacht");
+  plain = text::replace_all(std::move(plain), "×", "x");
+  join_by_dashes(plain);
+  return plain;
 }
 
 std::vector<std::string_view> words_of(std::string_view rest) {
