@@ -200,8 +200,7 @@ class PlainWords {
       const auto between = text.substr(0, text.find_first_not_of(" .,;:!()+&/="));
       joined_ |= between.find_first_of(",+&/") != std::string_view::npos;
       between_ = between;
-      ends_phrase_ |= has_dose_ && between.find_first_of(",;+&") != std::string_view::npos;
-      add_up(between);
+      end_phrase(between);
       text.remove_prefix(between.size());
       if (text.empty()) break;
       if (is_digit(text.front()))
@@ -234,7 +233,7 @@ class PlainWords {
     return (weekdays().any() || days_apart() > 1) && (has_dose_ || has_count_ || has_dosage);
   }
 
-  // "3 mg, montags 1,5 mg": every day, but not the same each day
+  // "3 mg, montags 1,5 mg" and "montags 5 mg, sonst 2,5 mg": every day, but not the same each day
   bool varies() const { return varies_; }
 
   // At the timing's front or behind plain words. One for certain days counts only where these are understood.
@@ -247,6 +246,7 @@ class PlainWords {
   void read_number(std::string_view& rest) {
     follow({});
     plain_ &= !range_;
+    is_behind_day_ = last_day_.has_value();
     last_day_.reset();
     may_have_unit_ = true;
     if (const auto pattern = read_pattern(rest)) {
@@ -255,7 +255,7 @@ class PlainWords {
       if (plain_ && in_timing_) pattern_ = pattern, for_some_days_ = days_.any() || weekly_ || not_daily_;
       again_ |= has_dose_ && (weekly_ || every_ > 0);
       has_dose_ = dose_goes_on_ = true;
-      units_ = {"ie", "spritze", "stück"};  // what follows may only be a strength
+      units_ = {"spritze", "stück", "ie"};  // what follows may only be a strength
       name_slots(pattern->marked);
       const bool ends_with_comma = pattern->rest.data()[-1] == ',';
       rest.remove_prefix(rest.size() - pattern->rest.size() - (ends_with_comma ? 1 : 0));
@@ -268,7 +268,6 @@ class PlainWords {
     if (const int days = days_between(number, word); days > 0) {
       every_ = days;
       weekly_ |= days % 7 == 0;
-      plain_ &= !is_list_;
       has_exception_ |= ends_phrase_;
       day_since_slots_ |= slots_.has_value();
       return skip(rest, word);
@@ -316,26 +315,25 @@ class PlainWords {
     if (unit.empty()) unit = "stück";
     const auto stands_between = [&](char sign) { return between_.find(sign) != std::string_view::npos; };
     const bool is_new = !is_one_of(unit, units_), is_sum = stands_between('='), is_explanation = stands_between('(');
-    const bool is_same =
-        !has_dose_ || (dose_goes_on_ && (is_new || is_sum)) || (is_new && is_explanation && !has_exception_);
+    if (!has_dose_) has_own_days_ = is_behind_day_;  // "Mo 1, Mi ½, Fr 1"
+    const bool is_same = !has_dose_ || (has_own_days_ && is_behind_day_) || (dose_goes_on_ && (is_new || is_sum)) ||
+                         (is_new && is_explanation && !has_exception_);
     varies_ |= plain_ && !is_same && has_exception_;
     plain_ &= is_same;
-    // "1 Tbl., 5 mg montags" may be two, "1 Spritze, 15 mg montags" is one.
-    is_list_ |= !units_.empty() && stands_between(',') && unit != "spritze" && units_.back() != "spritze";
     has_dose_ = dose_goes_on_ = true;
     ends_phrase_ = false;
     units_.push_back(unit);
   }
 
-  // "montags 1 Tbl. 10 mg + 1 Tbl. 5 mg" is one dose. Where the day comes last, the first may be for all days.
-  void add_up(std::string_view between) {
-    if (between.find_first_of("+&;") == std::string_view::npos &&
-        (!pattern_ || between.find(',') == std::string_view::npos))
-      return;
+  // "montags 1 Tbl. 10 mg + 1 Tbl. 5 mg" is one dose, and so is "1 Spritze, 15 mg montags". Of "1 Tbl., 5 mg montags"
+  // the first may be for all days.
+  void end_phrase(std::string_view between) {
+    if (!has_dose_ || between.find_first_of(",;+&") == std::string_view::npos) return;
+    ends_phrase_ = true;
     if (days_.any() && !day_since_dose_)
       units_.clear();
     else
-      dose_goes_on_ = false;
+      dose_goes_on_ &= !units_.empty() && units_.back() == "spritze";
   }
 
   void read_word(std::string_view& rest) {
@@ -347,7 +345,6 @@ class PlainWords {
     if (word.empty()) return void(plain_ = false);  // "1 Tbl.*"
     has_exception_ |= ends_phrase_ && days_.none() && (weekday(word) || means_weekly(word));
     after_every_ = word == "alle" || word == "jeden" || word == "jede";
-    plain_ &= !is_list_ || joined_ || !(weekday(word) || means_weekly(word));
     // "1 Spritze montags 15 mg": nobody takes a part of one on other days.
     const bool is_injection_on_a_day =
         weekday(word) && !joined_ && units_.size() == 1 && (units_[0] == "spritze" || units_[0] == "ie");
@@ -384,6 +381,10 @@ class PlainWords {
       is_patch_ |= word.ends_with("pflaster") && !pattern_;
     } else if (is_route) {
       return;
+    } else if (word == "sonst" && has_dose_) {
+      skip_blanks(rest);
+      varies_ = !rest.empty() && is_digit(rest.front());
+      plain_ = false;
     } else {
       plain_ &= is_within_dose || is_one_of(word, known) || (word == "wechseln" && is_patch_);
     }
@@ -431,7 +432,8 @@ class PlainWords {
   bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
   std::string_view between_;             // right before this place
   std::vector<std::string_view> units_;  // of the dose
-  bool dose_goes_on_ = false, is_list_ = false, is_patch_ = false, once_ = false, several_ = false;
+  bool is_behind_day_ = false, has_own_days_ = false, dose_goes_on_ = false, is_patch_ = false, once_ = false,
+       several_ = false;
   bool ends_phrase_ = false, has_exception_ = false, varies_ = false;
   int every_ = 0;  // how many days, where a number says it
   bool after_every_ = false, again_ = false;
@@ -460,14 +462,6 @@ bool may_skip_days(std::string_view text) {
     return weekday(word) || (means_weekly(word) && !is_duration) || is_one_of(word, conditions) ||
            word.starts_with("paus");
   });
-}
-
-// "Mo 1, Di ½, Mi 1, Do ½, Fr 1, Sa ½, So 1"
-bool names_all_weekdays(std::string_view text) {
-  std::bitset<7> named;
-  for (const auto word : words_of(text))
-    if (const auto day = weekday(word)) named.set(*day);
-  return named.all();
 }
 
 // "2 Tabletten", "0,5 mg", "täglich", "alle 8 Stunden 1"
@@ -621,8 +615,7 @@ Reading read(const models::medication::Medication& medication) {
       return nearest_slot(time, {true, true, true, true}) == 0;
     });
     const bool has_dose = text.starts_with('1') || plain_words.is_for_some_days(!medication.dosage.empty()) ||
-                          plain_words.varies() || names_all_weekdays(text) ||
-                          (is_for_each_day && begins_with_dose(text));
+                          plain_words.varies() || (is_for_each_day && begins_with_dose(text));
     if (count == 0 && has_dose && !on_demand(parts.front()) && !begins_with_time(text, words) &&
         (times.empty() || is_morning))
       reading.slots[0] = true;
