@@ -327,6 +327,8 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   EXPECT_FALSE(is_due({.name = "Metex 15 mg", .timing = "1 Metex 15 mg s.c. montags"}, "07:00"));
   EXPECT_TRUE(is_due({.name = "5-FU", .timing = "1 Tbl.* montags"}, "07:00"));
   EXPECT_TRUE(is_due({.dosage = "15 mg", .timing = "donnerstags"}, "07:00"));
+  EXPECT_TRUE(is_due({.dosage = "1-0-1"}, "18:00"));
+  EXPECT_FALSE(is_due({.dosage = "1 Tablette"}, "07:00"));
   EXPECT_TRUE(is_due({.timing = "1", .start_date = at("23:00"), .end_date = in_days(0)}, "07:00"));
   EXPECT_FALSE(is_due({.timing = "1", .end_date = in_days(-1)}, "07:00"));
   EXPECT_FALSE(is_due({.timing = "1", .start_date = in_days(1)}, "07:00"));

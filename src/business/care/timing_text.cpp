@@ -555,6 +555,7 @@ std::vector<std::string> parts_of(std::string text) {
 Reading read(const models::medication::Medication& medication) {
   std::string text = plain(medication.timing), how_often = plain(medication.frequency.value_or(""));
   if (text::trim(text).empty()) std::swap(text, how_often);
+  if (text::trim(text).empty() && read_pattern(plain(medication.dosage))) text = plain(medication.dosage);
   Reading reading;
   const std::string name = plain(medication.name);
   PlainWords plain_words(text, name);

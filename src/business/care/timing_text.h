@@ -30,7 +30,7 @@ struct Reading {
   std::size_t doses_a_day = 0;  // where that is said
 };
 
-// An empty timing leaves it to the frequency to say when.
+// An empty timing leaves it to the frequency to say when, or else to a pattern that was typed as the dosage.
 Reading read(const models::medication::Medication& medication);
 
 }  // namespace business::timing_text
