@@ -3,7 +3,7 @@
 namespace business::sgb_xi_rates {
 
 const Rates& rates(int year) {
-  static constexpr Rates until_2024 = {{0, 0, 761, 1432, 1782, 2200}, 332, 125};
+  static constexpr Rates until_2024 = {{0, 0, 761, 1432, 1778, 2200}, 332, 125};
   static constexpr Rates since_2025 = {{0, 0, 796, 1497, 1859, 2299}, 347, 131};
   return year < 2025 ? until_2024 : since_2025;
 }

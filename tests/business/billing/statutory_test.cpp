@@ -61,7 +61,7 @@ TEST(Leistungskomplexe, FindWhatDoesNotGoTogether) {
 
 TEST(SgbXiRates, BelongToTheirYear) {
   for (const auto& [year, amounts] :
-       {std::pair{2024, std::array{761, 1432, 1782, 2200}}, {2025, {796, 1497, 1859, 2299}}})
+       {std::pair{2024, std::array{761, 1432, 1778, 2200}}, {2025, {796, 1497, 1859, 2299}}})
     for (std::uint8_t level = 2; level <= 5; ++level)
       EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(level, year), amounts.at(level - 2u)) << year << " " << +level;
   for (const std::uint8_t level : {0, 1, 6, 255}) EXPECT_EQ(sgb_xi_rates::get_sgb_xi_monthly_amount(level), 0);
