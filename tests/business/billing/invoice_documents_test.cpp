@@ -4,6 +4,7 @@
 #include <sys/resource.h>
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include <fmt/format.h>
@@ -12,6 +13,7 @@
 #include "base/files.h"
 #include "business/billing/billing_letter.h"
 #include "business/billing/datev_export.h"
+#include "business/billing/invoice_recipient.h"
 #include "business/billing/pdf_invoice.h"
 #include "business/billing/zugferd.h"
 #include "db/all_stores.h"
@@ -102,6 +104,18 @@ class InvoiceDocuments : public testing::Test {
 };
 
 }  // namespace
+
+TEST(InvoiceRecipient, HasTheOwnHouseNumberInTheOwnStreetOnly) {
+  models::patient::Patient patient{.street = "Weg", .street_number = "3"};
+  for (const auto& [street, number, expected] : {std::array{"", "", "Weg 3"},
+                                                 {"", "5", "Weg 5"},
+                                                 {"Markt", "7", "Markt 7"},
+                                                 {"Postfach 12", "", "Postfach 12"}}) {
+    patient.invoice_recipient_street = street;
+    patient.invoice_recipient_street_number = number;
+    EXPECT_EQ(business::invoice_recipient::recipient_of(patient).street, expected);
+  }
+}
 
 TEST_F(InvoiceDocuments, LinesAndEndingGoOnOverAsManyPagesAsTheyNeed) {
   const struct {
