@@ -10,6 +10,7 @@
 #include "support/patients.h"
 #include "support/screen.h"
 #include "support/timers.h"
+#include "ui/kit/background.h"
 #include "ui/shell/app_window.h"
 
 namespace fs = std::filesystem;
@@ -127,6 +128,17 @@ TEST_F(AdminPages, AfterARestoreAnotherAccountMustLogIn) {
   EXPECT_FALSE(screen.state.get_current_user());
   EXPECT_FALSE(Screen::shows("Abmelden"));
   EXPECT_EQ(Screen::windows().size(), 1u);
+}
+
+TEST_F(AdminPages, ABackupThatHasBegunOutlastsTheProgramsLastWindow) {
+  open("backup");
+  SQLite::Database busy = screen.folder.database();
+  busy.exec("DROP TABLE backup_history; BEGIN IMMEDIATE");  // it waits where it makes the table anew
+  Screen::click("Backup erstellen");
+  screen.state.get_window()->close();
+  Glib::signal_timeout().connect_once([&] { busy.exec("ROLLBACK"); }, 50);
+  ui::background::end();
+  EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "1");
 }
 
 TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {

@@ -138,7 +138,10 @@ class BackupPage : public Page {
   void create() {
     background::run(
         *this, busy("Backup wird erstellt…"),
-        [note = note_.typed()](const base::Progress& progress) { return BackupManager::create_backup(note, progress); },
+        // Without the stop: at the day's end people press the button and close the window, and count on the backup.
+        [note = note_.typed()](const base::Progress& progress) {
+          return BackupManager::create_backup(note, {progress.listener, {}});
+        },
         [this](const Result<BackupRecord>& made) {
           refill();
           if (made) schedule_.succeeded();
