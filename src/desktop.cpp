@@ -7,7 +7,6 @@
 #include <ctime>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 
 #include <fmt/format.h>
 #include <glib-unix.h>
@@ -15,6 +14,7 @@
 #include <sqlite3.h>
 
 #include "app_state.h"
+#include "base/files.h"
 #include "base/numbers.h"
 #include "base/text.h"
 #include "data_dir.h"
@@ -42,8 +42,7 @@ constexpr char demo_domain[] = "demo.kestrowandelin.example";
 class SingleInstanceGuard {
  public:
   explicit SingleInstanceGuard(fs::path marker) : marker_(std::move(marker)) {
-    std::ifstream file(marker_);
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    const std::string text = base::files::read(marker_).value_or("");
     const std::string_view recorded = base::text::trim(text);
     const auto pid =
         recorded.starts_with("pid=") ? base::numbers::parse<std::uint32_t>(recorded.substr(4)) : std::nullopt;

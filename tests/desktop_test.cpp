@@ -119,6 +119,7 @@ TEST_F(Desktop, StartsAfreshWhereDamagedAccountsWouldLetNobodyIn) {
     database.exec("PRAGMA wal_checkpoint(TRUNCATE)");
     std::fstream(file, std::ios::in | std::ios::out).seekp((page - 1) * 4096) << std::string(99, 'x');
   }
+  fs::create_directory(folder.path() / "Kestrowandelin.exe.running");  // as unreadable as on a damaged disk
   setenv("KX_AUTO_LOGIN", "admin", 1);
   start();
   const std::string errors = errors_until("[gui] window constructed: ");
