@@ -19,11 +19,11 @@ bool has_name(const Payer& payer, std::string_view name) {
 
 const Payer* payer_of(const std::vector<Payer>& payers, std::string_view ik, std::string_view name) {
   const Payer* best = nullptr;
-  std::tuple<bool, bool, bool> rank_of_best;
+  std::tuple<bool, bool, bool, std::int64_t> rank_of_best;
   for (const Payer& payer : payers) {
     const bool by_ik = has_ik(payer, ik);
     if (!by_ik && !has_name(payer, name)) continue;
-    const std::tuple rank(!payer.ik_number.empty(), payer.active, by_ik);
+    const std::tuple rank(!payer.ik_number.empty(), payer.active, by_ik, -payer.id);
     if (best && rank <= rank_of_best) continue;
     best = &payer;
     rank_of_best = rank;

@@ -173,7 +173,8 @@ TEST_F(Dta, BillsEachPatientToOnePayerAndNamesWhoIsLeftOutOrInDoubt) {
 }
 
 TEST_F(Dta, GoesToTheActivePayerHoweverNamesAndNumbersAreWritten) {
-  for (const auto& [name, ik] : {std::pair{"AOK NordWest", "1"}, {"AOK NordWest", " 109 519\u00A0005"}, {"Alt", "7"}})
+  for (const auto& [name, ik] :
+       {std::pair{"AOK NordWest", "1"}, {"AOK NordWest", " 109 519\u00A0005"}, {"Alt", "7"}, {"ALT", "8"}})
     add_payer(name, ik);
   practice.run("UPDATE payers SET active = 0 WHERE id <> 2");
   practice.add_service(add_patient("1", "aok nordwest"), "2025-12-31", "Bad", 10, "SGB XI");
