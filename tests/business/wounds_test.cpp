@@ -49,6 +49,8 @@ TEST_F(Wounds, KeepTheirPhotoWhenTheCameraNumbersAnew) {
   ASSERT_TRUE(base::files::write(latin, "neu"));
   ASSERT_TRUE(edit([](WoundRecord&) {}, latin));
   EXPECT_EQ(photo(), "neu");
+  ASSERT_TRUE(base::files::write(camera, ""));
+  EXPECT_FALSE(edit([](WoundRecord&) {}, camera));
   EXPECT_EQ(copies(), 3);
 }
 

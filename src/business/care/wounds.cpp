@@ -18,9 +18,12 @@ const fs::path folder = "wound_photos";  // in the data folder, whose place diff
 
 Result<> copy_into(const fs::path& photo, const fs::path& draft) {
   Result<> written;
+  bool empty = true;
   const auto read = files::read_in_pieces(photo, [&](std::string_view piece) {
+    empty = false;
     if (written) written = files::append(draft, piece);
   });
+  if (read && empty) return base::fail("Die Datei ist leer.");  // as a camera leaves it that was unplugged too early
   return read ? written : read;
 }
 
