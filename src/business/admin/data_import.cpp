@@ -104,6 +104,18 @@ class Stored {
     }
   }
 
+  // Whoever makes a new record of a copied one copies its token, too. People marry, and birth dates are corrected, but
+  // nobody gets another of both.
+  bool is_of_somebody_else(const Identity& record) const {
+    const auto rows = by_mark_.find(record.mark);
+    const auto parts = base::text::split(record.name, '\n');
+    const auto is_other = [&](const Row& row) {
+      const auto own = base::text::split(row.name, '\n');
+      return std::ranges::count_if(parts, [&](const std::string& part) { return !std::ranges::count(own, part); }) > 1;
+    };
+    return !record.mark.empty() && rows != by_mark_.end() && std::ranges::all_of(rows->second, is_other);
+  }
+
   std::optional<std::int64_t> claim(const Identity& record) {
     const bool known = !record.mark.empty() && by_mark_.contains(record.mark);
     if (!known && record.trusted == Identity::Name::tells_nothing) return std::nullopt;
@@ -141,10 +153,11 @@ struct Import {
     std::set<std::string> tokens;
     for (Record& record : records) {
       if (progress.stopped()) throw Failure({"Abgebrochen"});
-      const Identity identity = identity_of(record);
+      Identity identity = identity_of(record);
       // A token stands for one person, even where a document repeats it.
       if (has_token<Record> && !identity.mark.empty() && !tokens.insert(identity.mark).second)
         stored = Stored(take(store.get_all()));
+      if (has_token<Record> && stored.is_of_somebody_else(identity)) identity.mark.clear();
       const std::optional<std::int64_t> row = stored.claim(identity);
       if constexpr (has_token<Record>) {
         if (row || identity.mark.empty()) record.sync_token.reset();
