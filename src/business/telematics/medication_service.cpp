@@ -130,6 +130,12 @@ bool holds_medication(const EpaDocument& document) {
   });
 }
 
+// The doctor has taken it back, so nobody may take the medicine because of it.
+bool withdrawn(const models::ti::ERezeptRecord& prescription) {
+  constexpr std::array words{"cancelled", "canceled", "stopped", "entered-in-error", "storniert"};
+  return std::ranges::count(words, text::lower(text::trim(prescription.status))) > 0;
+}
+
 // Nobody where only the gateway knows the number.
 std::optional<Patient> patient_with(const std::string& number) {
   const auto named = take(db::with_store(&PatientDb::by_number, number));
@@ -306,7 +312,8 @@ Result<std::string> upload_list(const KonnektorAdapter& adapter, const std::stri
 
 Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t patient_id) {
   return db::attempt([&] {
-    const auto prescriptions = take(adapter.query_erezept(patient_id), "eRezept-Abfrage: ");
+    auto prescriptions = take(adapter.query_erezept(patient_id), "eRezept-Abfrage: ");
+    std::erase_if(prescriptions, withdrawn);
     if (prescriptions.empty()) throw base::Failure({"Keine eRezepte für diese Patienten-ID gefunden."});
     const auto patient = take(db::with_store(&PatientDb::get_by_id, patient_id));
     const std::string own = patient ? insurance_number(patient->insurance_id) : "";

@@ -316,7 +316,10 @@ TEST_F(Gateway, GetsAPlanMadeOfItsPrescriptions) {
   using namespace medication_service;
   const ERezeptRecord prescription{
       .doctor_name = "Dr. A", .medication = "02567012 — Ibuprofen", .dosage = "1|0\r\n1", .issued_date = "2026-01-01"};
-  server.answer("GET /erezept?patientId=1", as_json(std::vector{prescription}));
+  ERezeptRecord withdrawn = prescription;
+  withdrawn.medication = "Marcumar";
+  withdrawn.status = "Cancelled";
+  server.answer("GET /erezept?patientId=1", as_json(std::vector{withdrawn, prescription}));
   server.answer("POST /epa/documents", R"({"id":"D2"})");
   const std::string lines = write_entries(load_prescribed(adapter(), 1).value());
   EXPECT_EQ(lines, "02567012 | Ibuprofen | 1/0 1 | active | 2026-01-01 |  | Dr. A");
