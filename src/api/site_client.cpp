@@ -39,7 +39,9 @@ struct MatchListResponse {
 };
 
 Result<Response> ask(Request request) {
+  const bool asks = request.method == "GET";
   auto answer = syncing::pinnwand_api::client(std::move(request));
+  if (!answer && !asks && answer.error().code == base::http::unanswered) return answer;
   if (!answer) return fail(fmt::format("Server nicht erreichbar ({})", base::http::host_of(site_url())));
   if (!answer->ok()) return fail(status_text(answer->status));
   if (const auto reason = base::refusal_in(answer->body)) return fail("Server meldet Fehler: " + *reason);

@@ -74,7 +74,10 @@ Result<Response> client(Request request) {
   request.headers.push_back("User-Agent: Kestrowandelin-Desktop");
   if (!request.body.empty()) request.headers.push_back("Content-Type: application/json");
   request.largest_answer = 4 << 20;  // thousands of posts; storing them must not lock the database for long
-  return base::http::send_following(std::move(request));
+  const bool asks = request.method == "GET";
+  auto answer = base::http::send_following(std::move(request));
+  if (answer || asks || answer.error().code == 0) return answer;
+  return fail(fmt::format("Die Sendung kann angekommen sein ({})", answer.error().text), base::http::unanswered);
 }
 
 Result<CaptchaChallenge> fetch_captcha() {

@@ -62,6 +62,9 @@ TEST_F(Site, RelaysWithTheAdministratorsTokenAlone) {
   EXPECT_EQ(server.requests().at(0),
             R"(POST /api/relay {"heading":"Rechnungs-Erinnerung","subject":"S","text":"T","to":"R"})");
   EXPECT_EQ(server.last_head().find("X-Auth-Token"), std::string::npos);
+  server.answer_endlessly("POST /api/relay", std::string(65536, ' '));
+  EXPECT_EQ(send_invoice_reminder("R", "S", "T").error().text,
+            "Die Sendung kann angekommen sein (Antwort größer als 4194304 Bytes)");
 }
 
 TEST_F(Site, AnnouncesThreeNewMatchesAtMostAndNoneTwice) {

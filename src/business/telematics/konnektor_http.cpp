@@ -233,7 +233,8 @@ Result<std::string> KonnektorHttpAdapter::upload_epa_document(const std::string&
     const std::string body = take(
         exchange(epa_path, {},
                  {.method = "POST", .headers = {"Content-Type: application/json"}, .body = json::compact(upload)}));
-    const std::string id = extract_id(json::compact(take(from_answer(epa_path, json::parse(body)))));
+    const Json receipt = take(from_answer(epa_path, json::parse(body)), "Die Sendung kann angekommen sein: ");
+    const std::string id = extract_id(json::compact(receipt));
     log("ePA", std::nullopt, document_type, id);
     return id;
   });

@@ -271,6 +271,8 @@ TEST_F(Gateway, UploadsInBase64AndListsInNumbers) {
   EXPECT_EQ(refusal(adapter().upload_epa_document("1", "Brief", std::string(26'214'401, 'x'), {})),
             "ePA-Dokument zu groß: 26214401 Bytes (max. 25 MB)");
   EXPECT_EQ(logged(), "ePA||Brief|D1|1");
+  server.answer("POST /epa/documents", "", 201);
+  EXPECT_TRUE(refusal(adapter().upload_epa_document("1", "", "", {})).starts_with("Die Sendung kann angekommen sein"));
 
   const std::string head = R"([{"id":"D1","patient_id":"A 1","document_type":"Brief","uploaded_at":"heute")";
   server.answer("GET /epa/documents?patientId=A+1%26", head + R"(,"content":[255,0,63],"metadata":{"a":"2"}}])");
