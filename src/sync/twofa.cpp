@@ -7,6 +7,7 @@
 #include "base/http.h"
 #include "base/json.h"
 #include "base/log.h"
+#include "base/refusal.h"
 #include "base/text.h"
 #include "service_addresses.h"
 
@@ -112,9 +113,8 @@ Result<> TwoFaClient::verify(const ChallengeResponse& challenge, const std::stri
                                               : Json{{"code", code}, {"username", username_}};
   const auto answer = post(base_url_ + "/api/v1/verify", body, std::chrono::seconds(30));
   if (!answer) return fail("Verbindungsfehler: " + answer.error().text);
-  // Some services refuse in an answer that is otherwise fine.
-  const Json said = base::json::parse(answer->body).value_or(nullptr);
-  if (!answer->ok() || member(said, "success") == false) return fail("Falscher 2FA-Code");
+  // Some services refuse in an answer that is otherwise fine, and a proxy may answer with a page of its own.
+  if (!answer->ok() || base::refusal_in(answer->body)) return fail("Falscher 2FA-Code");
   return {};
 }
 

@@ -92,7 +92,10 @@ TEST_F(TwoFa, ChecksACodeWithTheService) {
                                       R"(POST /api/v1/verify {"code":"123456","username":"Eva / Müller"})"}));
   base::log::send_to({});
   EXPECT_EQ(log, "[2FA] Challenge angefordert (Kanal: sms)\n");
-  for (const auto& [body, outcome] : {std::pair(R"({"success":false})", "Falscher 2FA-Code"), {"", ""}, {"ok", ""}}) {
+  for (const auto& [body, outcome] : {std::pair(R"({"success":false})", "Falscher 2FA-Code"),
+                                      {"<html>WLAN-Anmeldung</html>", "Falscher 2FA-Code"},
+                                      {"", ""},
+                                      {"ok", ""}}) {
     service.answer("POST /api/v1/verify", body);
     EXPECT_EQ(words(client.verify(**challenge, "999999")), outcome) << body;
   }
