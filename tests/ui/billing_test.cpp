@@ -206,9 +206,16 @@ TEST_F(BillingPages, KeepAPayerFromItsEntryToItsDeletion) {
   screen.click("Speichern");
   EXPECT_EQ(tables.rows("SELECT art, billing_city, active FROM payers"), "beihilfe| Passau|0");
 
-  screen.click("AOK <Süd> & Co");
-  screen.click("Löschen");
+  const auto remove = [&] {
+    screen.click("AOK <Süd> & Co");
+    screen.click("Löschen");
+    screen.click("OK");
+  };
+  tables.run("UPDATE payers SET contact_phone = '030 123'");  // in another window
+  remove();
+  EXPECT_TRUE(screen.shows("inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."));
   screen.click("OK");
+  remove();
   EXPECT_TRUE(screen.shows("Keine Kostenträger vorhanden."));
 }
 

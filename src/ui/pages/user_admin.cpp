@@ -4,6 +4,7 @@
 
 #include "base/text.h"
 #include "business/admin/auth.h"
+#include "db/remove_as_seen.h"
 #include "db/user_db.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/standing.h"
@@ -228,12 +229,13 @@ class UserAdminPage : public Page {
 
   void ask_to_remove(const User& user) {
     ask_to_delete(this, fmt::format("Benutzer „{}“ wirklich löschen?", user.display_name),
-                  on(&UserAdminPage::remove, user.id));
+                  on(&UserAdminPage::remove, user));
   }
 
-  void remove(std::int64_t id) {
+  void remove(const User& user) {
     if (!may_write()) return;
-    if (const auto removed = with_store(&UserDb::delete_user, id); !removed) show_not_deleted(this, removed.error());
+    const auto removed = db::remove_as_seen(user, &UserDb::get_user_by_id, &UserDb::delete_user);
+    if (!removed) show_not_deleted(this, removed.error());
     refill();
   }
 

@@ -2,6 +2,7 @@
 
 #include "base/log.h"
 #include "db/payer_db.h"
+#include "db/remove_as_seen.h"
 #include "sync/payer_exchange.h"
 #include "ui/pages/payer_admin/payer_dialog.h"
 
@@ -74,11 +75,12 @@ class PayerPage : public Page {
   }
 
   void ask_to_remove(const Payer& payer) {
-    ask_to_delete(this, payer.name + " wirklich löschen?", on(&PayerPage::remove, payer.id));
+    ask_to_delete(this, payer.name + " wirklich löschen?", on(&PayerPage::remove, payer));
   }
 
-  void remove(std::int64_t id) {
-    if (const auto removed = with_store(&PayerDb::remove, id); !removed) show_not_deleted(this, removed.error());
+  void remove(const Payer& payer) {
+    const auto removed = db::remove_as_seen(payer, &PayerDb::get_by_id, &PayerDb::remove);
+    if (!removed) show_not_deleted(this, removed.error());
     refill();
   }
 

@@ -2,6 +2,7 @@
 
 #include "business/care/prescriptions.h"
 #include "db/prescription_db.h"
+#include "db/remove_as_seen.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/latest.h"
 #include "ui/kit/new_day.h"
@@ -130,13 +131,16 @@ class PrescriptionsPage : public Page {
   }
 
   void ask_to_remove(const Line& line) {
+    const auto prescription = load(line);
+    if (!prescription) return;
     ask_to_delete(this,
-                  fmt::format("Verordnung „{}“ vom {} für {} wirklich löschen?", line.prescription_type,
-                              base::dates::shown(line.issued_date), line.patient_name),
-                  on(&PrescriptionsPage::remove_line, line));
+                  fmt::format("Verordnung „{}“ vom {} für {} wirklich löschen?", prescription->prescription_type,
+                              base::dates::shown(prescription->issued_date), line.patient_name),
+                  on(&PrescriptionsPage::remove, *prescription));
   }
-  void remove_line(const Line& line) {
-    status_.report(with_store(&PrescriptionDb::remove, line.id), {}, "Nicht gelöscht: ");
+  void remove(const Prescription& prescription) {
+    status_.report(db::remove_as_seen(prescription, &PrescriptionDb::get_by_id, &PrescriptionDb::remove), {},
+                   "Nicht gelöscht: ");
     list_.keep_order();
     refill();
   }

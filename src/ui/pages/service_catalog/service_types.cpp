@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "business/billing/leistungskomplexe.h"
+#include "db/remove_as_seen.h"
 #include "db/service_catalog_db.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/service_catalog/tabs.h"
@@ -134,16 +135,20 @@ class ServiceTypesTab : public View {
   }
 
   void ask_to_remove(const ServiceType& type) {
-    ask(this, {fmt::format("Leistungsart '{}' wirklich löschen?", type.name)}, on(&ServiceTypesTab::remove, type.id));
+    ask(this, {fmt::format("Leistungsart '{}' wirklich löschen?", type.name)}, on(&ServiceTypesTab::remove, type));
   }
 
-  void remove(std::int64_t id) {
+  void remove(const ServiceType& type) {
     background::run(
-        *this, [id] { return with_store(&ServiceCatalogDb::delete_service_type, id); },
+        *this,
+        [type] {
+          return db::remove_as_seen(type, &ServiceCatalogDb::get_service_type_by_id,
+                                    &ServiceCatalogDb::delete_service_type);
+        },
         on(&ServiceTypesTab::after_removing));
   }
 
-  void after_removing(const Result<int>& removed) {
+  void after_removing(const Result<>& removed) {
     if (!removed) show_not_deleted(this, removed.error());
     refill();
   }
