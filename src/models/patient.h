@@ -70,6 +70,7 @@ struct Patient {
   base::dates::DateTime updated_at;
 
   std::vector<std::string> required_qual_list() const { return base::text::listed(required_qualifications); }
+  bool operator==(const Patient&) const = default;
 
   static constexpr const char* record_name = "Patient";
   static constexpr auto fields() {

@@ -281,6 +281,11 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   EXPECT_TRUE(
       screen.shows("3 Rechnung(en) (2 davon gesendet oder bezahlt, zusammen 12.50 €), 1 nicht abgerechnete "
                    "Leistung(en), 2 Einsätze, 1 Messung(en)."));
+  database.exec("UPDATE patients SET phone = '030 123' WHERE id = 1");  // in another window
+  screen.click("OK");
+  EXPECT_TRUE(screen.shows("inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."));
+  screen.click("OK");
+  choose_in_row("Klein, Eva", "Löschen");
   screen.click("OK");
   EXPECT_FALSE(screen.shows("Klein, Eva"));
   EXPECT_EQ(state.get_current_patient_id(), std::nullopt);

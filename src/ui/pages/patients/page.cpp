@@ -1,6 +1,7 @@
 #include "ui/pages/patients/page.h"
 
 #include "db/patient_db.h"
+#include "db/remove_as_seen.h"
 #include "models/person.h"
 #include "ui/kit/kit.h"
 #include "ui/pages/patients/patient_dialog.h"
@@ -149,17 +150,23 @@ class PatientsPage : public Page {
   void ask_to_remove(const PatientSummary& patient) {
     const auto told = what_goes_with(patient);
     if (!told) return show_not_deleted(this, told.error());
+    // Whoever cannot be read can still be deleted.
+    const auto seen = with_store(&PatientDb::get_by_id, patient.id).value_or(std::nullopt);
     ask(this, {fmt::format("Patient {} wirklich löschen?", name_of(patient)), *told},
-        on(&PatientsPage::remove, patient, *told));
+        on(&PatientsPage::remove, patient, *told, seen));
   }
 
-  void remove(const PatientSummary& patient, const std::string& told) {
+  void remove(const PatientSummary& patient, const std::string& told, const std::optional<Patient>& seen) {
     // Somebody else may have recorded something since the question.
     if (what_goes_with(patient) != told) return ask_to_remove(patient);
-    if (const auto removed = with_store(&PatientDb::remove, patient.id); !removed)
+    const auto removed = seen ? db::remove_as_seen(*seen, &PatientDb::get_by_id, &PatientDb::remove)
+                              : with_store(&PatientDb::remove, patient.id);
+    if (!removed) {
+      refill();
       return show_not_deleted(
           this, removed.error(),
           "Es gibt noch Kontakte, Abwesenheiten oder an die Kasse gesendete Rechnungen des Patienten.");
+    }
     if (state_.get_current_patient_id() == patient.id) state_.set_current_patient_id(0);
     show_everybody();
   }
