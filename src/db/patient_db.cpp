@@ -198,6 +198,7 @@ Result<Belongings> PatientDb::count_belongings(std::int64_t id) const {
                       .sent_amount = value_at<double>(sent, 1),
                       .unbilled_services = count(unbilled_services),
                       .visits = count_in("deployments"),
+                      .prescriptions = count_in("prescriptions"),
                       .medicines = count_in("medications"),
                       .doses = count_in("medication_administrations"),
                       .readings = count_in("vital_signs"),

@@ -29,6 +29,7 @@ struct Belongings {
   double sent_amount = 0;
   std::int64_t unbilled_services = 0;
   std::int64_t visits = 0;
+  std::int64_t prescriptions = 0;
   std::int64_t medicines = 0;
   std::int64_t doses = 0;
   std::int64_t readings = 0;

@@ -272,6 +272,7 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   choose_in_row("Klein, Eva", "Löschen");
   EXPECT_TRUE(screen.shows("Diese Aktion kann nicht rückgängig gemacht werden."));
   database.exec(R"(INSERT INTO vital_signs (patient_id, measured_at, created_at) VALUES (1, '', '');
+    INSERT INTO prescriptions (patient_id, issued_date, valid_until, created_at, updated_at) VALUES (1, '', '', '', '');
     INSERT INTO deployments (staff_id, patient_id, service_date, start_time, end_time, created_at, updated_at) VALUES
       (1, 1, '', '', '', '', ''), (1, 1, '', '', '', '', '');
     INSERT INTO invoices (patient_id, patient_name, invoice_number, status, total_amount, period_start, period_end,
@@ -280,7 +281,7 @@ TEST_F(PatientsPage, DeletesOnlyWhatIsConfirmedAndPossible) {
   screen.click("OK");
   EXPECT_TRUE(
       screen.shows("3 Rechnung(en) (2 davon gesendet oder bezahlt, zusammen 12.50 €), 1 nicht abgerechnete "
-                   "Leistung(en), 2 Einsätze, 1 Messung(en)."));
+                   "Leistung(en), 2 Einsätze, 1 Verordnung(en), 1 Messung(en)."));
   database.exec("UPDATE patients SET phone = '030 123' WHERE id = 1");  // in another window
   screen.click("OK");
   EXPECT_TRUE(screen.shows("inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."));

@@ -132,6 +132,7 @@ class PatientsPage : public Page {
         {counted.invoices, "Rechnung(en)" + sent},
         {counted.unbilled_services, "nicht abgerechnete Leistung(en)"},
         {counted.visits, counted.visits == 1 ? "Einsatz" : "Einsätze"},
+        {counted.prescriptions, "Verordnung(en)"},
         {counted.medicines, "Medikament(e)"},
         {counted.doses, "Medikamentengabe(n)"},
         {counted.readings, "Messung(en)"},
