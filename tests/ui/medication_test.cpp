@@ -149,6 +149,14 @@ TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
   click("Speichern");
   EXPECT_EQ(stored("start_date || (scheduled_time IS NULL) FROM medications"), "2020-02-01 00:00:001");
 
+  click("Neues Medikament hinzufügen");
+  type("Medikamentenname", "ramipril");
+  type("Zeitpunkt (z.B. 1-0-1)", "1-0-1");
+  click("Speichern");
+  EXPECT_TRUE(shows("Dieses Medikament steht schon so im Plan."));
+  click("Zurück");
+  click("Abbrechen");
+
   click("○");
   EXPECT_EQ(marks(), "[✓]○○○");
   EXPECT_EQ(stored("notes || ' ' || administered_by FROM medication_administrations"),
