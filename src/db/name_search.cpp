@@ -2,6 +2,7 @@
 
 #include <sqlite3.h>
 
+#include "base/text.h"
 #include "models/person.h"
 
 namespace db::name_search {
@@ -18,6 +19,6 @@ void know_letters(SQLite::Database& connection) {
   connection.createFunction("letters", 1, true, nullptr, answer, nullptr, nullptr, nullptr);
 }
 
-std::string pattern(const std::string& text) { return "%" + letters(text) + "%"; }
+std::string pattern(const std::string& text) { return "%" + base::text::replace_all(letters(text), " ", "%") + "%"; }
 
 }  // namespace db::name_search

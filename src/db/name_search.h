@@ -10,7 +10,7 @@ namespace db::name_search {
 
 // Lets the connection's statements say `letters(column) LIKE ?1`, where the value is a pattern.
 void know_letters(SQLite::Database& connection);
-// "%" and "_" in the text stand for any characters and any one.
+// "%" and "_" in the text stand for any characters and any one. So does a blank: "Eva Vries" is "Eva Maria de Vries".
 std::string pattern(const std::string& text);
 
 // Both "Eva Klein" and "Klein, Eva" are found in it.

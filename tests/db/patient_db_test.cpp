@@ -93,6 +93,7 @@ TEST_F(PatientStore, FindsByPartOfAName) {
         {"Müller, U", "Müller Ute;"},
         {"Müller,  ", "Müller Bernd;Müller Ute;"},
         {"Müller Stefan", ""},
+        {"eva vries", "de Vries Eva;"},
         {"'", ""},
         {"V%s", "de Vries Eva;"},
         {"_", "Groß-Yılmaz Ida;Müller Bernd;Müller Ute;Zimmer Anton;de Vries Eva;Ölberg Stefan;"}})
