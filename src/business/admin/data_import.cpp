@@ -17,6 +17,7 @@
 #include "db/payer_db.h"
 #include "db/restore_lock.h"
 #include "db/staff_db.h"
+#include "models/person.h"
 
 using base::Failure;
 using base::prefixed;
@@ -28,6 +29,7 @@ using business::data_export::Kind;
 using business::data_export::kinds;
 using models::patient::Patient;
 using models::payer::Payer;
+using models::person::letters;
 using models::staff::StaffMember;
 
 namespace business::data_import {
@@ -71,15 +73,21 @@ struct Identity {
   Name trusted = Name::tells_without_mark;
 };
 
+// Old lists are written in capitals, and with blanks too many.
+template <class Person>
+std::string name_of(const Person& person) {
+  return letters(person.first_name) + "\n" + letters(person.last_name);
+}
+
 Identity identity_of(const Patient& patient) {
   const bool has_birth_date = patient.birth_date != date::year(1) / 1 / 1;  // what the store makes of a missing one
   return {fmt::format("Patient {} {}", patient.first_name, patient.last_name), patient.sync_token.value_or(""),
-          fmt::format("{}\n{}\n{}", patient.first_name, patient.last_name, base::dates::format(patient.birth_date)),
+          fmt::format("{}\n{}", name_of(patient), base::dates::format(patient.birth_date)),
           has_birth_date ? Identity::Name::tells_of_unknown_mark : Identity::Name::tells_nothing};
 }
 Identity identity_of(const StaffMember& member) {
   return {fmt::format("Mitarbeiter {} {}", member.first_name, member.last_name), member.sync_token.value_or(""),
-          member.first_name + "\n" + member.last_name};
+          name_of(member)};
 }
 Identity identity_of(const Payer& payer) {
   return {"Kostenträger " + payer.name, base::digits::without_blanks(payer.ik_number),

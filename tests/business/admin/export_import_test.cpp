@@ -161,6 +161,7 @@ TEST_F(Transfer, AlwaysInsertingGivesNewTokens) {
 TEST_F(Transfer, WithoutATokenNameAndBirthDateDecideAndARefusalIsANote) {
   auto known = support::patient("Adler"), namesake = known, twice = support::patient("Neu"), refused = twice;
   namesake.birth_date = *base::dates::parse_date("1960-01-01");
+  known.last_name = "ADLER ";
   twice.sync_token = "pat-1";
   refused.last_name = "Nie";
   folder.database().exec(
