@@ -18,10 +18,12 @@ inline constexpr auto full_name = [](const auto& person) { return person.first_n
 // "Alt, Eva"
 inline constexpr auto listed_name = [](const auto& person) { return person.last_name + ", " + person.first_name; };
 
-// For comparing and finding names: the same for "Groß, Eva" and "GROSS  eva". Capitals make "SS" of "ß" and "I" of "ı".
+// For comparing and finding names: the same for "Groß, Eva" and "GROSS  eva". Capitals make "SS" of "ß" and "I" of "ı",
+// and people type an accent for an apostrophe.
 inline std::string letters(std::string_view name) {
   using base::text::replace_all;
-  const std::string small = replace_all(replace_all(base::text::lower(name), "ß", "ss"), "ı", "i");
+  std::string small = replace_all(replace_all(base::text::lower(name), "ß", "ss"), "ı", "i");
+  for (const char* apostrophe : {"’", "´", "`"}) small = replace_all(small, apostrophe, "'");
   return base::text::join(base::text::listed(replace_all(small, ",", " "), ' '), " ");
 }
 

@@ -112,7 +112,7 @@ TEST_F(PatientStore, NamesWhomATypedNumberMeans) {
 
 TEST_F(PatientStore, KnowsWhoSharesAName) {
   for (const auto& [last, first] :
-       {std::pair("Müller", "Anna"), {"MÜLLER ", "Anna"}, {"Müller", "Anne"}, {"Anna", "Müller"}})
+       {std::pair("O'Müller", "Anna"), {"O´MÜLLER ", "Anna"}, {"Müller", "Anne"}, {"Anna", "Müller"}})
     ASSERT_TRUE(store.insert(patient(last, first)));
   const auto shown = [&] {
     std::string names;
