@@ -73,6 +73,16 @@ std::string status_after_move(const DeploymentRow& visit, const std::string& day
                                                                                           : visit.status;
 }
 
+// A visit that was done did not begin later than now. It was confirmed by mistake, or its new time is another's.
+void expect_begun(const DeploymentRow& visit, const std::string& start) {
+  if (visit.status == models::deployment::done && start != visit.start_time &&
+      begins_much_later(visit.service_date, start, base::dates::now()))
+    throw base::Failure(
+        {fmt::format("Dieser Einsatz ist erledigt und kann nicht erst um {} Uhr beginnen. Bitte planen "
+                     "Sie einen neuen, oder stellen Sie ihn zuerst auf „geplant“.",
+                     start)});
+}
+
 // Who came and when is often corrected after the visit was confirmed. Its confirmation must not go on telling
 // otherwise.
 void correct_confirmation(SQLite::Database& connection, std::int64_t id) {
@@ -134,6 +144,7 @@ Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& r
                         deployment.end_time != read.end_time;
       stamped.status =
           status_after_move(read, base::dates::format(deployment.service_date), deployment.patient_id, anew);
+      expect_begun(read, deployment.start_time);
     }
     stamped.created_at = stamped.updated_at = base::dates::now();
     const std::string change = update_by_id("deployments", columns_of<Deployment>({"id", "created_at"}));
@@ -177,6 +188,7 @@ Result<> DeploymentDb::move_to_date(const DeploymentRow& seen, const std::string
 Result<> DeploymentDb::swap_times(const DeploymentRow& one, const DeploymentRow& other) {
   return attempt([&] {
     const auto give = [&](const DeploymentRow& visit, const DeploymentRow& times) {
+      expect_begun(visit, times.start_time);
       execute(*connection_,
               "UPDATE deployments SET start_time = ?1, end_time = ?2, updated_at = datetime('now') WHERE id = ?3",
               times.start_time, times.end_time, visit.id);
@@ -270,6 +282,13 @@ Result<> may_be_done(const std::string& day) {
   const auto date = base::dates::parse_date(day);
   if (!date || *date <= base::dates::today()) return {};
   return base::fail(fmt::format("Dieser Einsatz ist erst am {}.", day));
+}
+
+bool begins_much_later(const std::string& day, const std::string& start, base::dates::DateTime now) {
+  const auto date = base::dates::parse_date(day);
+  const auto time = base::dates::parse_time(start);
+  return date && time && *date == base::dates::day_of(now) &&
+         date::local_days(*date) + time->since_midnight > now + std::chrono::hours(1);
 }
 
 Result<> mark_deployment_done(SQLite::Database& connection, const DeploymentRow& seen) {

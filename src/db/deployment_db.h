@@ -78,6 +78,9 @@ class DeploymentDb {
 // An error that names the day where a visit of that day cannot be done, since it has not come yet.
 Result<> may_be_done(const std::string& day);
 
+// Whether a visit begins later today, by more than an hour.
+bool begins_much_later(const std::string& day, const std::string& start, base::dates::DateTime now);
+
 // For the transaction that stores a visit's confirmation; it refuses like the changes above.
 Result<> mark_deployment_done(SQLite::Database& connection, const DeploymentRow& seen);
 

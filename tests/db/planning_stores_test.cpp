@@ -232,6 +232,23 @@ TEST_F(PlanningStores, AConfirmationTellsTheCorrectedTimesAndMember) {
   EXPECT_EQ(value(told), "2 Bernd Schulz 10:00 11:00 Tochter,0    Tochter") << "one of another day is the past";
 }
 
+TEST_F(PlanningStores, AVisitThatWasDoneGetsNoTimeThatIsYetToCome) {
+  const auto now = base::dates::now();
+  const std::string today = base::dates::format(base::dates::day_of(now));
+  plan(1, 1, today, "00:00", "00:10", "erledigt");
+  plan(2, 2, today, "23:59", "00:30");
+  if (!db::deployment_db::begins_much_later(today, "23:59", now)) GTEST_SKIP() << "the day is nearly over";
+  const auto done = take(deployments.row_of(1)).value(), late = take(deployments.row_of(2)).value();
+  models::deployment::Deployment moved = take(deployments.get_all()).front();
+  moved.start_time = "23:59";
+  for (const auto& outcome :
+       {deployments.save(moved, done), deployments.swap_times(done, late), deployments.swap_times(late, done)})
+    EXPECT_TRUE(!outcome && outcome.error().text.find("23:59") != std::string::npos);
+  EXPECT_EQ(value("SELECT group_concat(start_time || status) FROM deployments"), "00:00erledigt,23:59geplant");
+  moved.start_time = "00:05";
+  EXPECT_TRUE(deployments.save(moved, done));
+}
+
 TEST_F(PlanningStores, TimesAreSwappedInBothVisitsOrInNone) {
   plan(1, 1, "2025-03-04", "08:00", "09:00");
   plan(2, 2, "2025-03-05", "10:00", "10:30");

@@ -168,10 +168,7 @@ const char* glyph(const DeploymentRow& visit) {
 }
 
 std::optional<std::string> question_before_start(const DeploymentRow& visit, base::dates::DateTime now) {
-  const auto day = base::dates::parse_date(visit.service_date);
-  const auto start = base::dates::parse_time(visit.start_time);
-  if (!day || !start || *day != base::dates::day_of(now)) return {};
-  if (date::local_days(*day) + start->since_midnight <= now + std::chrono::hours(1)) return {};
+  if (!db::deployment_db::begins_much_later(visit.service_date, visit.start_time, now)) return {};
   return fmt::format("Beginnt erst um {} Uhr. Schon gemacht?", visit.start_time);
 }
 
