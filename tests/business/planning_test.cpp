@@ -133,10 +133,13 @@ TEST_F(Planning, AMemberWhoHasTwoVisitsAtOnceIsMarked) {
   plan(1, 1, "2025-03-04", "22:00", "06:00");
   plan(1, 1, "2025-03-04", "23:00", "23:30");
   plan(1, 1, "2025-03-04", "abends", "später");
+  plan(1, 1, "2025-03-05", "05:30", "06:30");  // the night's visit still lasts
+  plan(2, 1, "2025-03-05", "05:30", "06:30");
   Texts marked = lines(take(Listing::load({})));
-  marked.resize(13);
+  marked.resize(17);
   EXPECT_EQ(marked, (Texts{"2025-03-04", "08:00", "08:30", "09:00!", "11:00!", "12:00", "14:00", "14:30", "15:00!",
-                           "15:00!", "22:00", "23:00!", "abends"}));
+                           "15:00!", "22:00", "23:00!", "abends",
+                           "Tagesgesamt: 12 Einsätze | Wege 120 Min | Pause 60 Min", "2025-03-05", "05:30!", "05:30"}));
 }
 
 TEST_F(Planning, LastNightsVisitsStandAboveTodayWhileTheyLast) {

@@ -22,19 +22,20 @@ using models::person::Namesakes;
 
 namespace {
 
-// Nobody can be in two places. The visits come by their start.
+// Nobody can be in two places. The visits come by their day and start.
 std::set<std::int64_t> conflicting(const std::vector<DeploymentRow>& visits) {
   struct Latest {
     std::int64_t id;
-    std::chrono::minutes start, last_end;
+    date::local_time<std::chrono::minutes> start, last_end;
   };
   std::map<std::int64_t, Latest> of_member;
   std::set<std::int64_t> ids;
   for (const DeploymentRow& visit : visits) {
+    const auto day = base::dates::parse_date(visit.service_date);
     const auto start = base::dates::parse_time(visit.start_time), end = base::dates::parse_time(visit.end_time);
-    if (!start || !end || !visit.staff_id || visit.status == models::deployment::cancelled) continue;
-    const auto begins = start->since_midnight;
-    const auto ends = end->since_midnight + std::chrono::hours(*end < *start ? 24 : 0);
+    if (!day || !start || !end || !visit.staff_id || visit.status == models::deployment::cancelled) continue;
+    const auto begins = date::local_days(*day) + start->since_midnight;
+    const auto ends = date::local_days(*day) + end->since_midnight + std::chrono::hours(*end < *start ? 24 : 0);
     const auto [found, first] = of_member.try_emplace(*visit.staff_id, Latest{visit.id, begins, ends});
     if (first) continue;
     Latest& before = found->second;
@@ -119,7 +120,14 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
   const auto whole_day =
       filter_.now ? db::with_store(&DeploymentDb::rows_of, date, db::deployment_db::Filter()).value_or(*visits)
                   : *visits;
-  const auto conflicts = conflicting(whole_day);
+  std::vector<DeploymentRow> since_evening;
+  if (const auto midnight = base::dates::parse_datetime(date + " 00:00:00"))
+    since_evening = db::with_store(&DeploymentDb::rows_of,
+                                   base::dates::format(base::dates::days_after(base::dates::day_of(*midnight), -1)),
+                                   db::deployment_db::Filter{filter_.staff_id, midnight})
+                        .value_or(std::vector<DeploymentRow>());
+  since_evening.insert(since_evening.end(), whole_day.begin(), whole_day.end());
+  const auto conflicts = conflicting(since_evening);
   std::ranges::stable_partition(*visits, std::not_fn(is_above_today));
   std::int64_t travel = 0, breaks = 0;
   for (const DeploymentRow& visit : *visits) {
