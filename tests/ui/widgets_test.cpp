@@ -218,9 +218,18 @@ TEST(Fields, NameWhatTheyCannotRead) {
     amount.set_text(nonsense);
     EXPECT_TRUE(amount.value().error().text.starts_with("Betrag: ")) << nonsense;
   }
-  for (const auto& [typed, sound] : {std::pair{"8:30", true}, {"9.30", true}, {":30", false}, {"24:00", false}}) {
+  for (const auto& [typed, read] : {std::pair{"8:30", "08:30"},
+                                    {"9.30", "09:30"},
+                                    {"730", "07:30"},
+                                    {"2215", "22:15"},
+                                    {"7", "07:00"},
+                                    {":30", ""},
+                                    {"24:00", ""},
+                                    {"30", ""},
+                                    {"12345", ""}}) {
     time.set_text(typed);
-    EXPECT_EQ(time.value().has_value(), sound) << typed;
+    EXPECT_EQ(time.value().map([](base::dates::Time value) { return base::dates::format(value); }).value_or(""), read)
+        << typed;
   }
 }
 

@@ -60,12 +60,13 @@ class DeploymentForm : public FormWindow {
  private:
   Result<> store() override {
     const std::int64_t patient = take(patient_.value());
+    const std::string end = time_in(end_);
     const models::deployment::Deployment visit{.id = stored_.id,
                                                .staff_id = take(member_.value()),
                                                .patient_id = patient,
                                                .service_date = take(date_.value()),
                                                .start_time = time_in(start_),
-                                               .end_time = time_in(end_),
+                                               .end_time = end == "24:00" ? "00:00" : end,
                                                .notes = notes_.typed(),
                                                .travel_time_minutes = take(travel_.optional_value()).value_or(0),
                                                .break_time_minutes = take(break_.optional_value()).value_or(0)};
