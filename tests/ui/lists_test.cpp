@@ -134,13 +134,20 @@ TYPED_TEST(LongList, PutsWhatIsNewBehindUntilThePointerLeaves) {
   this->list.keep_order();
   fill_with("aBde");
   EXPECT_EQ(order().substr(0, 2), "de");
-  const auto controllers = this->list.observe_controllers();
-  for (guint each = 0; each < controllers->get_n_items(); ++each)
-    if (const auto motion = controllers->get_object(each); GTK_IS_EVENT_CONTROLLER_MOTION(motion->gobj()))
-      g_signal_emit_by_name(motion->gobj(), "leave");
+  const auto leave = [&] {
+    const auto controllers = this->list.observe_controllers();
+    for (guint each = 0; each < controllers->get_n_items(); ++each)
+      if (const auto motion = controllers->get_object(each); GTK_IS_EVENT_CONTROLLER_MOTION(motion->gobj()))
+        g_signal_emit_by_name(motion->gobj(), "leave");
+  };
+  leave();
   EXPECT_EQ(order(), "aBde");
   fill_with("0ade");
   EXPECT_EQ(order(), "0ade") << "opened again";
+  this->list.keep_order();
+  this->find("0")->signal_unmap().connect(leave);
+  fill_with("abcde");
+  EXPECT_EQ(support::Screen::all<Gtk::Button>().size(), 5u) << "a row that goes takes the pointer with it";
 }
 
 TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {

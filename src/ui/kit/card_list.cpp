@@ -17,8 +17,8 @@ void Cards::rows_changed() {
   for (const Card* card : cards_)
     if (keyboard::is_in(*card)) worked_on = card->place;
   awaited_ = cards_.empty() ? chosen_ : nowhere;  // a list that was empty opens at its chosen card
-  remove_cards(0, 0);
   heights_.resize(count_);
+  remove_cards(0, 0);
   placed_page_ = 0;
   place_rows();
   if (worked_on == nowhere || count_ == 0 || (selectable_ && chosen_ == nowhere)) return;
@@ -108,13 +108,18 @@ int Cards::show_card(std::size_t place) {
 }
 
 void Cards::remove_cards(std::size_t keep_from, std::size_t keep_to) {
+  std::vector<Card*> leaving;
   std::erase_if(cards_, [&](Card* card) {
     if (card->place >= keep_from && card->place < keep_to) return false;
+    leaving.push_back(card);
+    return true;
+  });
+  // The pointer or the keyboard that leaves a card may fill the list again.
+  for (Card* card : leaving) {
     if (keyboard::is_in(*card)) hold_keyboard();
     card->place = nowhere;
     utils::retire(*card);
-    return true;
-  });
+  }
 }
 
 int Cards::height_of(std::size_t from, std::size_t to) const {
