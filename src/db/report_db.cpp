@@ -5,6 +5,9 @@
 namespace db::report_db {
 namespace {
 
+// What a person writes is dated by the day alone, an alarm to the second: within a day, the order of writing counts.
+constexpr char newest_first[] = " ORDER BY substr(report_date, 1, 10) DESC, id DESC";
+
 GeneratedReport row_to_generated_report(const SQLite::Statement& row) {
   return {.id = value_at<std::int64_t>(row, 0),
           .report_type = value_at<std::string>(row, 1),
@@ -66,16 +69,16 @@ Result<std::optional<CareReport>> ReportDb::get_by_id(std::int64_t id) const {
 
 Result<std::vector<CareReport>> ReportDb::get_all() const {
   return attempt([&] {
-    return read_all<CareReport>(query(*connection_, "SELECT * FROM care_reports ORDER BY report_date DESC, id DESC"));
+    return read_all<CareReport>(query(*connection_, std::string("SELECT * FROM care_reports") + newest_first));
   });
 }
 
 Result<std::vector<CareReport>> ReportDb::get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const {
   return attempt([&] {
-    return read_all<CareReport>(query(*connection_,
-                                      "SELECT * FROM care_reports WHERE patient_id = ?1 AND category <> ?2 ORDER BY "
-                                      "report_date DESC, id DESC LIMIT ?3",
-                                      std::to_string(patient_id), models::report::alarm_category, limit));
+    return read_all<CareReport>(query(
+        *connection_,
+        std::string("SELECT * FROM care_reports WHERE patient_id = ?1 AND category <> ?2") + newest_first + " LIMIT ?3",
+        std::to_string(patient_id), models::report::alarm_category, limit));
   });
 }
 

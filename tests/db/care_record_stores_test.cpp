@@ -246,8 +246,8 @@ TEST_F(CareRecordStores, GivesOldTablesTheirNewerColumns) {
 
 TEST_F(CareRecordStores, ListsReportsNewestFirst) {
   ReportDb store = *ReportDb::open();
-  const CareReport alarm{1, "1", "System", "2025-03-01 23:59:59", "Fieber", "System-Alarm"};
-  const CareReport note{2, "12", "", "2025-03-02", "Ruhig"};
+  const CareReport alarm{1, "1", "System", "2025-03-01 07:05:00", "Fieber", "System-Alarm"};
+  const CareReport note{2, "12", "", "2025-03-01", "Ruhig"};  // written by hand later that day
   for (const char* patient : {"3", "4", "1"}) ASSERT_TRUE(store.save({.patient_id = patient}));
   for (const CareReport& report : {alarm, note}) ASSERT_TRUE(store.save(report, **store.get_by_id(report.id)));
   const CareReport fall{3, "1", "Ute", "2025-02-28", "Sturz im Bad"};
