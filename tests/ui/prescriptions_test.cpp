@@ -76,7 +76,7 @@ TEST_F(PrescriptionsPage, WarnsCountsSearchesPrintsAndDeletes) {
   EXPECT_FALSE(shows("Alle Verordnungen sind aktuell."));
 }
 
-TEST_F(PrescriptionsPage, CountingKeepsTheSearch) {
+TEST_F(PrescriptionsPage, CountingAndReadingAgainKeepTheSearch) {
   add({.patient_id = 1, .quantity_approved = 10}, 1);
   add({.patient_id = 2, .doctor_name = "Dr. Sommer", .quantity_approved = 10}, 2);
   open("prescriptions");
@@ -86,6 +86,8 @@ TEST_F(PrescriptionsPage, CountingKeepsTheSearch) {
   click("+");
   click("+");
   EXPECT_EQ(stored("group_concat(patient_id || ':' || quantity_used)"), "1:0,2:2");
+  click("↻");
+  EXPECT_FALSE(shows("Eva Zeder"));
   click("Alle");
   click("+");
   EXPECT_TRUE(shows("1/10") && shows("2/10"));

@@ -68,14 +68,14 @@ class PrescriptionsPage : public Page {
     list_.add_buttons("AKTION", {{"+", more, {}, one_more}, {"−", less, {}, one_less}});
     add({row({new_button("Neu", on(&PrescriptionsPage::create)), refresh_button(on(&PrescriptionsPage::refill)), scan_,
               wide(search_), button("Suchen", on(&PrescriptionsPage::search)),
-              button("Alle", on(&PrescriptionsPage::show_all))}),
+              button("Alle", on(&PrescriptionsPage::show_all, 0))}),
          // If the rows moved when a warning or a failure comes or goes, a second "+" would count for somebody else.
          row({overdue_, expiring_}, Gap::wide), list_, status_,
          button("Muster-16 PDF exportieren", on(&PrescriptionsPage::export_pdf))});
     refill_each_day(*this);
   }
 
-  void refill() override { refresh_prescription_list(""); }
+  void refill() override { refresh_prescription_list(searched_); }
 
  private:
   // The register of a few years takes too long for the main thread.
@@ -101,12 +101,11 @@ class PrescriptionsPage : public Page {
 
   void search() { refresh_prescription_list(search_.typed()); }
 
-  void show_all() {
+  // Also after a change: a search could hide what was changed.
+  void show_all(std::int64_t changed) {
     search_.set("");
-    refill();
+    refresh_prescription_list("", changed);
   }
-
-  void show_changed(std::int64_t id) { refresh_prescription_list("", id); }
 
   // As it is stored now; nothing, after a message, where it cannot be had.
   std::optional<Prescription> load(const Line& line) {
@@ -122,12 +121,12 @@ class PrescriptionsPage : public Page {
   void create() {
     const auto today = base::dates::today();
     show_prescription_dialog(*this, {.issued_date = today, .valid_until = today, .quantity_approved = 1},
-                             on(&PrescriptionsPage::show_changed));
+                             on(&PrescriptionsPage::show_all));
   }
 
   void edit(const Line& line) {
     if (const auto prescription = load(line))
-      show_prescription_dialog(*this, *prescription, on(&PrescriptionsPage::show_changed));
+      show_prescription_dialog(*this, *prescription, on(&PrescriptionsPage::show_all));
   }
 
   void ask_to_remove(const Line& line) {
@@ -193,7 +192,7 @@ class PrescriptionsPage : public Page {
 
   void show_scan(const Result<business::ocr::OCRResult>& result) {
     if (!result) return show_dialog(this, "OCR-Fehler", result.error().text);
-    show_ocr_result_dialog(*this, *result, on(&PrescriptionsPage::show_changed));
+    show_ocr_result_dialog(*this, *result, on(&PrescriptionsPage::show_all));
   }
 
   TextField search_{"Suche (Patient, ICD-10, Arzt)", 25};
