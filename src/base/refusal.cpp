@@ -1,5 +1,8 @@
 #include "base/refusal.h"
 
+#include <algorithm>
+#include <array>
+
 #include "base/json.h"
 #include "base/text.h"
 
@@ -16,7 +19,12 @@ bool is_error(const Json& said) { return !said.empty() && said != false && said 
 std::string first_of(std::initializer_list<std::string> reasons) {
   for (const std::string& reason : reasons)
     if (!text::trim(reason).empty()) return reason;
-  return "ohne Begründung";
+  return without_reason;
+}
+
+bool is_refusing(const std::string& status) {
+  constexpr std::array words{"error", "fail", "failed", "rejected", "denied"};
+  return std::ranges::count(words, text::lower(text::trim(status))) > 0;
 }
 
 std::optional<std::string> refusal_in_json(const Json& said) {
@@ -25,16 +33,21 @@ std::optional<std::string> refusal_in_json(const Json& said) {
       if (const std::string severity = text_of(issue, "severity"); severity == "error" || severity == "fatal")
         return first_of(
             {text_of(issue, "diagnostics"), text_of(member(issue, "details"), "text"), text_of(issue, "code")});
-  const Json& error = member(said, "error");
-  if (!is_error(error) && member(said, "success") != false && member(said, "ok") != false) return std::nullopt;
-  return first_of({text_of(said, "error"), text_of(error, "message"), text_of(said, "message")});
+  const Json& errors = member(said, "errors");
+  const Json& error = errors.is_array() && !errors.empty() ? errors[0] : member(said, "error");
+  if (!is_error(error) && !is_error(errors) && member(said, "success") != false && member(said, "ok") != false &&
+      !is_refusing(text_of(said, "status")))
+    return std::nullopt;
+  return first_of({error.is_string() ? error.get<std::string>() : "", text_of(error, "message"),
+                   text_of(said, "message"), text_of(said, "reason")});
 }
 
 std::optional<std::string> refusal_in_text(const std::string& said) {
   const std::string read = text::lower(said);
   if (read.find("<html") != read.npos || read.find("<!doctype html") != read.npos)
     return "eine Webseite statt einer Quittung";  // a proxy's login, or a wrong address
-  if (read.starts_with("error") || read.starts_with("fehler")) return said;
+  const bool is_soap_fault = read.find(":fault>") != read.npos || read.find("</fault>") != read.npos;
+  if (read.starts_with("error") || read.starts_with("fehler") || is_soap_fault) return said;
   return std::nullopt;
 }
 

@@ -8,16 +8,23 @@ TEST(Refusal, IsToldFromEveryOtherAnswer) {
       {R"({"ok":false})", "ohne Begründung"},
       {R"({"error":"voll"})", "voll"},
       {R"({"error":{"message":"voll"}})", "voll"},
+      {R"({"errors":[{"message":"voll"}]})", "voll"},
+      {R"({"errors":["voll"]})", "voll"},
+      {R"({"errors":{"to":"?"},"message":"voll"})", "voll"},
+      {R"({"status":"error","message":"voll"})", "voll"},
+      {R"({"status":"Rejected","id":"7","reason":"voll"})", "voll"},
       {R"({"resourceType":"OperationOutcome","issue":[{"severity":"warning","code":"a"},{"severity":"fatal","code":"b"}]})",
        "b"},
       {"\n<!DOCTYPE html><title>Anmelden</title>", "eine Webseite statt einer Quittung"},
       {R"(<?xml version="1.0"?><HTML lang="de">)", "eine Webseite statt einer Quittung"},
       {" ERROR: mailbox full\n", "ERROR: mailbox full"},
-      {R"("Fehler 7")", "Fehler 7"}};
+      {R"("Fehler 7")", "Fehler 7"},
+      {"<s:Body><s:Fault>voll</s:Fault></s:Body>", "<s:Body><s:Fault>voll</s:Fault></s:Body>"}};
   for (const auto& [answer, reason] : refusals) EXPECT_EQ(base::refusal_in(answer), reason) << answer;
   for (const char* answer :
-       {"", " ", "{}", "[]", "7", "m-1", "<receipt/>", R"({"success":"false"})", R"({"id":"1","error":null})",
-        R"({"error":false})", R"({"error":""})", R"({"error":[]})", R"({"error":0})", R"({"status":"error"})",
+       {"", " ", "{}", "[]", "7", "m-1", "<receipt><default></default></receipt>", R"({"success":"false"})",
+        R"({"id":"1","error":null})", R"({"error":false})", R"({"error":""})", R"({"error":[]})", R"({"error":0})",
+        R"({"errors":[]})", R"({"status":"queued"})",
         R"({"resourceType":"OperationOutcome","issue":[{"severity":"information"}]})"})
     EXPECT_EQ(base::refusal_in(answer), std::nullopt) << answer;
 }

@@ -47,9 +47,9 @@ Result<Value> from_answer(const char* path, Result<Value> read) {
 }
 
 Result<std::string> unless_refused(std::string answer) {
-  if (const auto reason = base::refusal_in(answer)) return fail("TI-Gateway meldet Fehler: " + *reason);
-  const auto said = json::parse(answer);
-  if (said && json::text_of(*said, "status") == "error") return fail("TI-Gateway meldet Fehlerstatus");
+  const auto reason = base::refusal_in(answer);
+  if (reason == base::without_reason) return fail("TI-Gateway meldet Fehlerstatus");
+  if (reason) return fail("TI-Gateway meldet Fehler: " + *reason);
   return answer;
 }
 
