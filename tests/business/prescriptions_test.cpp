@@ -56,6 +56,21 @@ TEST(Ocr, SaysWhyAPictureWasNotRead) {
   EXPECT_TRUE(said.ends_with("/--help stdout -l deu+fra --psm 4"));
 }
 
+TEST(ScannedPrescription, IsRefusedForAnotherThanItsInsured) {
+  const support::DataFolder folder;
+  take(db::open_all_stores());
+  for (const auto& [name, number] :
+       {std::pair("Groß", "A123456782"), {"Klein", "b 987654321"}, {"Klein", "B987654321"}}) {
+    auto patient = support::patient(name);
+    patient.insurance_id = number;
+    take(db::with_store(&db::patient_db::PatientDb::insert, patient));
+  }
+  const char text[] = "AOK 109519005\nKlein, Eva\t8987 654321.\nC111111111";
+  EXPECT_EQ(business::prescriptions::check_insured(text, 1).error().text,
+            "Auf dem Rezept steht die Versichertennummer von Eva Klein (B987654321).");
+  for (const auto id : {2, 3}) EXPECT_TRUE(business::prescriptions::check_insured(text, id)) << id;
+}
+
 TEST(PrescriptionSummary, StaysInTheDataFolderAndPrintsAllItsNotes) {
   const support::DataFolder folder;
   take(db::open_all_stores());

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 #include <sqlite3.h>
 
+#include "base/digits.h"
 #include "base/files.h"
 #include "base/pdf.h"
 #include "base/text.h"
@@ -22,6 +23,7 @@ using base::pdf::bold;
 using base::pdf::mono;
 using base::pdf::sans;
 using db::prescription_db::PrescriptionDb;
+using models::patient::PatientSummary;
 using models::prescription::Prescription;
 
 namespace {
@@ -71,6 +73,23 @@ base::Result<std::int64_t> save(const Prescription& prescription, const Prescrip
   if (id) return id;
   const bool nobody = id.error().code == SQLITE_CONSTRAINT_FOREIGNKEY;
   return base::fail("Fehler beim Speichern: " + (nobody ? "Es gibt keinen Patienten mit dieser ID." : id.error().text));
+}
+
+base::Result<> check_insured(std::string_view text, std::int64_t patient_id) {
+  return db::attempt([&] {
+    const std::string scanned = base::digits::without_blanks(text);
+    std::optional<PatientSummary> other;
+    for (const auto& patient : take(db::with_store(&db::patient_db::PatientDb::get_all<PatientSummary>))) {
+      const std::string number = base::digits::without_blanks(patient.insurance_id);
+      const std::string digits = base::digits::of(number);  // the letter before them is often misread, as "5" for "S"
+      if (number.size() != 10 || digits.size() != 9 || scanned.find(digits) == scanned.npos) continue;
+      if (patient.id == patient_id) return;
+      other = patient;
+    }
+    if (other)
+      throw base::Failure({fmt::format("Auf dem Rezept steht die Versichertennummer von {} ({}).",
+                                       models::person::full_name(*other), other->insurance_id)});
+  });
 }
 
 base::Result<> generate_muster16_pdf(const Prescription& prescription, const std::string& patient_name,

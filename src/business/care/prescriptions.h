@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <filesystem>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/result.h"
@@ -21,6 +22,9 @@ base::Result<Register> read_register(const std::string& search, base::dates::Dat
 // Stores a new or a changed one; its id, or a sentence that says why it was not stored.
 base::Result<std::int64_t> save(const models::prescription::Prescription& prescription,
                                 const models::prescription::Prescription& read = {});
+
+// An error where the text of a scanned one has another patient's insurance number.
+base::Result<> check_insured(std::string_view text, std::int64_t patient_id);
 
 base::Result<> generate_muster16_pdf(const models::prescription::Prescription& prescription,
                                      const std::string& patient_name, const std::filesystem::path& file);

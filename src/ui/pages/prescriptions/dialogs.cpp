@@ -109,7 +109,9 @@ class ScanResult : public Dialog {
     const auto id = std::move(scanned).and_then([&](Prescription prescription) {
       return patient_.value().and_then([&](std::int64_t patient) {
         prescription.patient_id = patient;
-        return business::prescriptions::save(prescription);
+        return business::prescriptions::check_insured(text_.typed(), patient).and_then([&] {
+          return business::prescriptions::save(prescription);
+        });
       });
     });
     if (!status_.report(id, {}, {})) return;
