@@ -132,7 +132,8 @@ bool holds_medication(const EpaDocument& document) {
 
 // The doctor has taken it back, so nobody may take the medicine because of it.
 bool withdrawn(const models::ti::ERezeptRecord& prescription) {
-  constexpr std::array words{"cancelled", "canceled", "stopped", "entered-in-error", "storniert"};
+  constexpr std::array words{"cancelled", "canceled",  "stopped",  "entered-in-error",
+                             "revoked",   "storniert", "gelöscht", "widerrufen"};
   return std::ranges::count(words, text::lower(text::trim(prescription.status))) > 0;
 }
 

@@ -321,7 +321,9 @@ TEST_F(Gateway, GetsAPlanMadeOfItsPrescriptions) {
   ERezeptRecord withdrawn = prescription;
   withdrawn.medication = "Marcumar";
   withdrawn.status = "Cancelled";
-  server.answer("GET /erezept?patientId=1", as_json(std::vector{withdrawn, prescription}));
+  ERezeptRecord deleted = withdrawn;
+  deleted.status = "GELÖSCHT";
+  server.answer("GET /erezept?patientId=1", as_json(std::vector{withdrawn, deleted, prescription}));
   server.answer("POST /epa/documents", R"({"id":"D2"})");
   const std::string lines = write_entries(load_prescribed(adapter(), 1).value());
   EXPECT_EQ(lines, "02567012 | Ibuprofen | 1/0 1 | active | 2026-01-01 |  | Dr. A");
