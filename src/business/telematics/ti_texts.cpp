@@ -1,11 +1,16 @@
 #include "business/telematics/ti_texts.h"
 
+#include <algorithm>
+
 #include <fmt/format.h>
 
+#include "base/digits.h"
 #include "base/environment.h"
 #include "base/text.h"
 #include "business/telematics/kim_crypto.h"
 #include "business/telematics/konnektor_http.h"
+#include "db/patient_db.h"
+#include "db/with_store.h"
 
 namespace business::ti_texts {
 
@@ -71,6 +76,20 @@ Apotheke:       {}
                         one.doctor_id, one.medication, one.dosage, one.quantity, one.issued_date, one.valid_until,
                         one.status, one.pharmacy);
   return prescriptions.empty() ? "Keine eRezept-Daten gefunden." : text;
+}
+
+std::string warning(std::int64_t patient_id, const std::vector<std::string>& insured) {
+  const auto own = db::with_store(&db::patient_db::PatientDb::insurance_numbers, patient_id);
+  if (!own || own->empty()) return "";
+  for (const std::string& number : insured) {
+    const std::string named = base::digits::without_blanks(number);
+    if (named.empty() ||
+        std::ranges::any_of(*own, [&](const auto& one) { return base::text::same_letters(one, named); }))
+      continue;
+    return fmt::format("ACHTUNG: Die Antwort nennt eine andere Versichertennummer ({}) als die des Patienten ({}).\n\n",
+                       named, own->front());
+  }
+  return "";
 }
 
 std::string connection_test(const ti_abstraction::KonnektorAdapter& adapter) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <vector>
 
@@ -11,6 +12,9 @@ namespace business::ti_texts {
 std::string report(const models::ti::VsdmData& data);
 std::string report(const std::vector<models::ti::EauRecord>& notes);
 std::string report(const std::vector<models::ti::ERezeptRecord>& prescriptions);
+
+// What stands above an answer about that patient which names these insurance numbers: nothing, unless one is another's.
+std::string warning(std::int64_t patient_id, const std::vector<std::string>& insured);
 
 // Tests the connection, and says how that went.
 std::string connection_test(const ti_abstraction::KonnektorAdapter& adapter);

@@ -120,6 +120,10 @@ TEST_F(Gateway, ShowsNobodyTheDataOfAnotherWithoutANumber) {
   EXPECT_EQ(support::value(database, "SELECT count(*) FROM vsdm_cache"), "0");
   database.exec("INSERT INTO vsdm_cache (insurance_id, queried_at) VALUES (' ', '')");
   EXPECT_FALSE(adapter().query_vsdm(3));
+
+  EXPECT_EQ(ti_texts::warning(1, {"a123 456789", "", "B1", "C1"}),
+            "ACHTUNG: Die Antwort nennt eine andere Versichertennummer (B1) als die des Patienten (A123456789).\n\n");
+  EXPECT_EQ(ti_texts::warning(1, {"a123 456789", ""}) + ti_texts::warning(2, {"B1"}), "");
 }
 
 TEST_F(Gateway, PostsACareReportThatOthersCanReadAndVerify) {

@@ -44,9 +44,19 @@ class QueryTab : public Tab {
   Output output_;
 };
 
+std::vector<std::string> insured(const models::ti::VsdmData& data) { return {data.insurance_id}; }
+template <class Record>
+std::vector<std::string> insured(const std::vector<Record>& records) {
+  std::vector<std::string> numbers;
+  for (const Record& record : records) numbers.push_back(record.patient_insurance_id);
+  return numbers;
+}
+
 template <auto query>
 Result<std::string> reported(const KonnektorAdapter& adapter, std::int64_t patient_id) {
-  return (adapter.*query)(patient_id).map([](const auto& answer) { return business::ti_texts::report(answer); });
+  return (adapter.*query)(patient_id).map([&](const auto& answer) {
+    return business::ti_texts::warning(patient_id, insured(answer)) + business::ti_texts::report(answer);
+  });
 }
 
 }  // namespace
