@@ -46,16 +46,34 @@ void join_by_dashes(std::string& plain) {
   }
 }
 
-// One form for all dashes, blanks and fractions. Of a number, only whether it is above 0 counts.
+// "einmal täglich eine Tablette" becomes "1x täglich 1 Tablette".
+std::string with_digits(std::string_view rest) {
+  constexpr std::array words{"einmal", "zweimal", "dreimal", "viermal", "zweiten", "dritten",
+                             "halbe",  "ein",     "eine",    "einen",   "zwei",    "drei"};
+  constexpr std::array<std::string_view, words.size()> numbers{"1x",  "2x", "3x", "4x", "2.", "3.",
+                                                               "1/2", "1",  "1",  "1",  "2",  "3"};
+  std::string written;
+  while (!rest.empty()) {
+    const auto word = take_while(rest, is_letter);
+    const auto place = static_cast<std::size_t>(std::ranges::find(words, word) - words.begin());
+    written += place < words.size() ? numbers[place] : word;
+    if (!word.empty()) continue;
+    written += rest.front();
+    rest.remove_prefix(1);
+  }
+  return written;
+}
+
+// One form for all dashes, blanks and numbers. Of a dose, only whether it is above 0 counts.
 std::string plain(std::string_view timing) {
   std::string plain = text::lower(timing);
-  for (const char* period : {"täg", "wöch"})  // "14-tägig"
+  for (const char* period : {"täg", "wöch", "mal"})  // "14-tägig", "2-mal"
     plain = text::replace_all(std::move(plain), std::string("-") + period, std::string(" ") + period);
   for (const char* dash : {"–", "—", "\u2011"}) plain = text::replace_all(std::move(plain), dash, "-");
   for (const char* blank : {"\u00A0", "\u202F", "\t", "\n"}) plain = text::replace_all(std::move(plain), blank, " ");
   for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
   for (const char* at_night : {"z.n.", "z. n."}) plain = text::replace_all(std::move(plain), at_night, "zur nacht");
-  plain = text::replace_all(std::move(plain), "×", "x");
+  plain = with_digits(text::replace_all(std::move(plain), "×", "x"));
   join_by_dashes(plain);
   return plain;
 }
@@ -150,7 +168,9 @@ PerSlot<bool> read_words(const std::vector<std::string_view>& words) {
 
 bool any(const PerSlot<bool>& slots) { return std::ranges::count(slots, true) > 0; }
 
-bool means_daily(std::string_view word) { return word.starts_with("tägl") || word == "tgl" || word == "tag"; }
+bool means_daily(std::string_view word) {
+  return word.starts_with("tägl") || word == "tgl" || word == "tag" || word == "d";
+}
 bool means_weekly(std::string_view word) {
   constexpr std::array words{"woche", "wo", "wö", "wöch", "wchtl", "wtl", "monat"};
   return word.starts_with("wöchentl") || word.starts_with("monatl") || is_one_of(word, words);
@@ -337,8 +357,8 @@ class PlainWords {
   }
 
   void read_word(std::string_view& rest) {
-    constexpr std::array known{"nur", "jeden", "jede", "immer", "am",  "um",  "uhr",      "h",      "und",  "u",
-                               "x",   "pro",   "die",  "zum",   "zur", "mal", "nüchtern", "einmal", "alle", "im"};
+    constexpr std::array known{"nur", "jeden", "jede", "immer", "am",  "um",  "uhr",      "h",    "und", "u",
+                               "x",   "pro",   "die",  "zum",   "zur", "mal", "nüchtern", "alle", "im"};
     constexpr std::array within_a_dose{"à", "a", "je", "zu", "oral", "sc", "mtx", "methotrexat"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
