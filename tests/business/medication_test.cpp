@@ -102,6 +102,7 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"nur montags 1-0-0", "x--- Mo"},
       {"1x wöchentlich montags", "x--- Mo"},
       {"1-0-0 | 1x wöchentlich Mo", "x--- Mo"},
+      {"1x wöchentlich montags | 1x wöchentlich", "x--- Mo"},
       {"1-0-0 | 1x/Woche mittwochs", "x--- Mi"},
       {"1x pro Woche, montags, NICHT täglich!", "x--- Mo"},
       {"1 Tablette sonntags nüchtern, danach 30 min nicht hinlegen", "x---"},

@@ -250,7 +250,7 @@ class PlainWords {
 
   // "mittwochs 7,5 mg", and "mittwochs" where the dose stands elsewhere
   bool is_for_some_days(bool has_dosage) const {
-    return (weekdays().any() || days_apart() > 1) && (has_dose_ || has_count_ || has_dosage);
+    return (weekdays().any() || days_apart() > 1) && (has_dose_ || !count_.empty() || has_dosage);
   }
 
   // "3 mg, montags 1,5 mg" and "montags 5 mg, sonst 2,5 mg": every day, but not the same each day
@@ -302,8 +302,8 @@ class PlainWords {
       const auto how_often = next_word(rest);
       const bool says = means_daily(how_often) || means_weekly(how_often) || how_often == "pro" || how_often == "am" ||
                         how_often == "die";
-      plain_ &= !has_count_ && (says || (number == "1" && !day_since_dose_));
-      has_count_ = true;
+      plain_ &= (count_.empty() || count_ == number) && (says || (number == "1" && !day_since_dose_));
+      count_ = number;
     } else if (word == "uhr" || word == "h" || number.find(':') != std::string_view::npos) {
       plain_ &= !has_time_;
       has_time_ = true;
@@ -457,7 +457,8 @@ class PlainWords {
   bool ends_phrase_ = false, has_exception_ = false, varies_ = false;
   int every_ = 0;  // how many days, where a number says it
   bool after_every_ = false, again_ = false;
-  bool has_dose_ = false, has_count_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
+  std::string_view count_;  // of "1x wöchentlich", which may stand in both texts
+  bool has_dose_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
   bool daily_ = false, not_daily_ = false, weekly_ = false, monthly_ = false, written_out_ = false,
        for_some_days_ = false;
   std::optional<std::size_t> last_place_;
