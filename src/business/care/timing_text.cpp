@@ -17,8 +17,6 @@ using namespace std::chrono_literals;
 using medication_timing::nearest_slot;
 using std::chrono::minutes;
 
-constexpr std::string_view number_characters = "0123456789.,/";
-
 void skip_blanks(std::string_view& rest) { rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size())); }
 
 std::string_view take_while(std::string_view& rest, auto belongs) {
@@ -28,19 +26,28 @@ std::string_view take_while(std::string_view& rest, auto belongs) {
   return taken;
 }
 
+// A comma behind it may end it, as in "1, montags 2".
+std::string_view take_number(std::string_view& rest, std::string_view characters = "0123456789.,/") {
+  auto number = rest.substr(0, rest.find_first_not_of(characters));
+  if (number.ends_with(',') || number.ends_with('/')) number.remove_suffix(1);
+  rest.remove_prefix(number.size());
+  return number;
+}
+
 bool is_digit(char c) { return c >= '0' && c <= '9'; }
 // Whatever is not ASCII is a letter here, but for quotation marks, which nobody writes into a plan.
 bool is_letter(char c) { return (c >= 'a' && c <= 'z') || (c & 0x80); }
 
 bool is_one_of(std::string_view word, const auto& words) { return std::ranges::count(words, word) > 0; }
 
-// "1/0/1" and "1 0 1 0" at the front become "1-0-1".
+// "1 / 0 / 1" and "1 0 1 0" at the front become "1-0-1".
 void join_by_dashes(std::string& plain) {
   const std::string front = plain.substr(0, plain.find_first_not_of("0123456789/ "));
   for (const char sign : {'/', ' '}) {
     const auto numbers = text::split(std::string(text::trim(front)), sign);
-    const bool are_doses = std::ranges::all_of(
-        numbers, [](std::string_view number) { return !number.empty() && (number.size() < 3 || number == "1/2"); });
+    const bool are_doses = std::ranges::all_of(numbers, [](std::string_view number) {
+      return !number.empty() && (text::trim(number).size() < 3 || number == "1/2");
+    });
     if (are_doses && (numbers.size() == 3 || numbers.size() == 4))
       plain = fmt::format("{} {}", fmt::join(numbers, "-"), plain.substr(front.size()));
   }
@@ -124,7 +131,7 @@ std::optional<Pattern> read_pattern(std::string_view rest) {
   while (places < pattern.marked.size()) {
     skip_blanks(rest);
     const char* const begin = rest.data();
-    const auto number = take_while(rest, [](char c) { return number_characters.find(c) != std::string_view::npos; });
+    const auto number = take_number(rest);
     if (number.empty() && !rest.empty() && rest.front() != '-') break;
     has_number |= !number.empty();
     pattern.marked[places++] = number.find_first_of("123456789") != std::string_view::npos;
@@ -168,6 +175,10 @@ PerSlot<bool> read_words(const std::vector<std::string_view>& words) {
 
 bool any(const PerSlot<bool>& slots) { return std::ranges::count(slots, true) > 0; }
 
+void add(const PerSlot<bool>& others, PerSlot<bool>& slots) {
+  for (std::size_t slot = 0; slot < slots.size(); ++slot) slots[slot] |= others[slot];
+}
+
 bool means_daily(std::string_view word) {
   return word.starts_with("tägl") || word == "tgl" || word == "tag" || word == "d";
 }
@@ -183,10 +194,10 @@ std::string_view unit(std::string_view word) {
   constexpr std::array measures{"mg", "µg", "mcg", "g", "ml"};
   constexpr std::array units{"ie", "einheit", "einheiten", "pen", "fertigpen"};
   constexpr std::array syringes{"spritze", "fertigspritze", "fs", "injektion", "amp", "ampulle", "ampullen"};
-  constexpr std::array pieces{"tbl",           "tabl",    "tab",      "tablette", "tabletten", "filmtablette",
-                              "filmtabletten", "kps",     "kapsel",   "kapseln",  "tr",        "trpf",
-                              "gtt",           "tropfen", "btl",      "beutel",   "hub",       "hübe",
-                              "stück",         "stk",     "pflaster", "zäpfchen"};
+  constexpr std::array pieces{"tbl", "tabl",   "tab",     "tablette", "tabletten", "filmtablette", "filmtabletten",
+                              "kps", "kapsel", "kapseln", "tr",       "trpf",      "gtt",          "tropfen",
+                              "btl", "beutel", "hub",     "hübe",     "stück",     "stk",          "zäpfchen"};
+  if (word == "tts" || word.find("pflaster") != std::string_view::npos) return "pflaster";
   if (is_one_of(word, measures)) return word;
   if (is_one_of(word, units)) return "ie";
   if (is_one_of(word, syringes)) return "spritze";
@@ -205,27 +216,25 @@ std::optional<std::size_t> weekday(std::string_view word) {
   return std::nullopt;
 }
 
-// Reads the texts of a plan for as long as they hold nothing but one dose, when it is taken, and a few words that
-// change neither. Any other word may turn the meaning round ("außer montags", "montags Pause").
+// Reads the texts of a plan for as long as they hold nothing but doses, when these are taken, and a few words that
+// change neither. Any other word may turn the meaning round ("außer montags", "montags Pause"), and ends the reading.
 class PlainWords {
  public:
   // The medicine's own name changes nothing, as in "1 Metex 15 mg montags". What follows its first word may.
-  PlainWords(std::string_view timing, std::string_view name) : timing_(timing), name_(next_word(name)) {
+  PlainWords(std::string_view timing, std::string_view name) : name_(next_word(name)), pattern_(read_pattern(timing)) {
     read(timing);
-    in_timing_ = false;
   }
 
   void read(std::string_view text) {
     while (plain_) {
-      const auto between = text.substr(0, text.find_first_not_of(" .,;:!()+&/="));
-      joined_ |= between.find_first_of(",+&/") != std::string_view::npos;
-      between_ = between;
-      end_phrase(between);
-      text.remove_prefix(between.size());
+      between_ = text.substr(0, text.find_first_not_of(" .,;:!()+&/="));
+      text.remove_prefix(between_.size());
+      joined_ |= stands_between(",+&/");
+      is_apart_ |= stands_between(",;+&");
       if (text.empty()) break;
       if (is_digit(text.front()))
         read_number(text);
-      else if (text.front() == '-')
+      else if (text.front() == '-' && (last_day_ || text.size() < 2 || !is_letter(text[1])))  // but not "MTX-Tag"
         range_ = last_day_.has_value(), text.remove_prefix(1);
       else
         read_word(text);
@@ -237,59 +246,73 @@ class PlainWords {
   std::bitset<7> weekdays() const {
     const std::bitset<7> monday_wednesday(0b101), friday(0b10000);
     const bool may_be_slots = (days_ & ~monday_wednesday).none() || days_ == friday;
-    const bool sure = !may_be_slots || written_out_ || weekly_ || (slots_ && !may_list_slots_);
-    return plain_ && !daily_ && sure && every_ % 7 == 0 ? days_ : std::bitset<7>();
+    const bool sure = !may_be_slots || written_out_ || weekly_ || (any(slots_) && !may_list_slots_);
+    return plain_ && !is_daily() && sure && every_ % 7 == 0 ? days_ : std::bitset<7>();
   }
 
-  // 1 unless the texts plainly say more. "2 Tbl. pro Woche" may be one on two days.
+  // 1 unless the texts plainly say more. "2 Tbl. pro Woche" may be one on two days, and "alle 2 Tage 1, alle 2 Tage 2"
+  // is for all.
   int days_apart() const {
-    if (!plain_ || daily_ || again_ || (days_.any() && weekdays().count() != 1)) return 1;
-    const int days = every_ > 0 ? every_ : weekly_ && (once_ || !several_) ? (monthly_ ? 28 : 7) : 1;
+    if (!plain_ || daily_ || has_several() || (days_.any() && weekdays().count() != 1)) return 1;
+    const int days = every_ > 0 ? every_ : weekly_ && (count_ == "1" || !several_) ? (monthly_ ? 28 : 7) : 1;
     return days_.any() ? std::max(days - 6, 1) : days;  // the last one may have been late
   }
 
+  // "2 Tabletten", "täglich", "alle 3 Tage"
+  bool names_dose() const {
+    return !doses_.front().units.empty() || every_ > 0 || ((daily_ || has_time_) && !several_);
+  }
+
   // "mittwochs 7,5 mg", and "mittwochs" where the dose stands elsewhere
-  bool is_for_some_days(bool has_dosage) const {
-    return (weekdays().any() || days_apart() > 1) && (has_dose_ || !count_.empty() || has_dosage);
+  bool names_days(bool has_dosage) const {
+    return ((daily_ && !has_time_) || std::ranges::any_of(doses_, &Dose::has_days)) &&
+           (!doses_.front().units.empty() || !count_.empty() || has_dosage);
   }
 
-  // "3 mg, montags 1,5 mg" and "montags 5 mg, sonst 2,5 mg": every day, but not the same each day
-  bool varies() const { return varies_; }
-
-  // At the timing's front or behind plain words. One for certain days counts only where these are understood.
-  std::optional<Pattern> pattern() const {
-    if (const auto front = read_pattern(timing_)) return front;
-    return for_some_days_ && weekdays().none() ? std::nullopt : pattern_;
-  }
+  // At the timing's front or behind plain words. Of several, each counts.
+  const std::optional<Pattern>& pattern() const { return pattern_; }
 
  private:
+  struct Dose {
+    std::vector<std::string_view> units;  // "1 Tbl. 5 mg" has two, and "Fr" of "1 Tbl. Mo, Fr" none
+    bool has_days = false;
+  };
+
+  static bool has_amount(const Dose& dose) { return !dose.units.empty(); }
+  bool has_several() const { return std::ranges::count_if(doses_, has_amount) > 1; }
+
+  // "1 Tbl., montags 2 Tbl.": one of several doses is for the other days.
+  bool is_daily() const {
+    const auto is_for_all_days = [](const Dose& dose) { return has_amount(dose) && !dose.has_days; };
+    return daily_ || (has_several() && std::ranges::any_of(doses_, is_for_all_days));
+  }
+
+  bool stands_between(std::string_view signs) const { return between_.find_first_of(signs) != std::string_view::npos; }
+
   void read_number(std::string_view& rest) {
     follow({});
     plain_ &= !range_;
-    is_behind_day_ = last_day_.has_value();
     last_day_.reset();
     may_have_unit_ = true;
     if (const auto pattern = read_pattern(rest)) {
-      // "1 Tablette 0-0-1" is one dose, "1 Tablette, montags 2-0-0" are two.
-      plain_ &= !pattern_ && !slots_ && !has_time_ && !(has_dose_ && day_since_dose_);
-      if (plain_ && in_timing_) pattern_ = pattern, for_some_days_ = days_.any() || weekly_ || not_daily_;
-      again_ |= has_dose_ && (weekly_ || every_ > 0);
-      has_dose_ = dose_goes_on_ = true;
-      units_ = {"spritze", "stück", "ie"};  // what follows may only be a strength
-      name_slots(pattern->marked);
-      const bool ends_with_comma = pattern->rest.data()[-1] == ',';
-      rest.remove_prefix(rest.size() - pattern->rest.size() - (ends_with_comma ? 1 : 0));
+      // "1 Tablette, 0-0-1" is one dose, "1 Tablette montags 2-0-0" are two.
+      if (!doses_.back().units.empty() && (day_since_dose_ || any(slots_))) doses_.emplace_back();
+      for (const char* unit : {"stück", "spritze", "ie"})  // what follows may only be a strength
+        doses_.back().units.push_back(unit);
+      is_apart_ = day_since_dose_ = false;
+      if (doses_.size() == 1 || std::ranges::none_of(doses_, &Dose::has_days)) pattern_ = pattern_.value_or(*pattern);
+      if (pattern_) add(pattern->marked, pattern_->marked);
+      add(pattern->marked, slots_);
+      rest = pattern->rest;
       return;
     }
-    auto number = take_while(rest, [](char c) { return is_digit(c) || std::string_view(".,/:").find(c) != -1UL; });
-    if (number.ends_with(',') || number.ends_with('/')) number.remove_suffix(1);
+    const auto number = take_number(rest, "0123456789.,/:");
     const auto word = next_word(rest);
     if (number.ends_with('.') && weekday(word)) return;  // "jeden 2. Montag"
     if (const int days = days_between(number, word); days > 0) {
       every_ = days;
       weekly_ |= days % 7 == 0;
-      has_exception_ |= ends_phrase_;
-      day_since_slots_ |= slots_.has_value();
+      name_days();
       return skip(rest, word);
     }
     plain_ &= !number.ends_with('.') && std::ranges::count(number, '.') < 2;  // the others are dates
@@ -298,11 +321,9 @@ class PlainWords {
       skip_blanks(rest);
       several_ |= number != "1";
       if (!rest.empty() && is_digit(rest.front())) return;  // "3x 2,5 mg"
-      once_ |= number == "1";
-      const auto how_often = next_word(rest);
-      const bool says = means_daily(how_often) || means_weekly(how_often) || how_often == "pro" || how_often == "am" ||
-                        how_often == "die";
-      plain_ &= (count_.empty() || count_ == number) && (says || (number == "1" && !day_since_dose_));
+      // "1 Tbl., montags 2x", but not "15 mg montags, 1x wöchentlich"
+      const bool is_dose = day_since_dose_ && !means_weekly(next_word(rest)) && next_word(rest) != "pro";
+      plain_ &= !is_dose && (count_.empty() || count_ == number);
       count_ = number;
     } else if (word == "uhr" || word == "h" || number.find(':') != std::string_view::npos) {
       plain_ &= !has_time_;
@@ -330,83 +351,64 @@ class PlainWords {
     return in_hours && count % 24 == 0 ? count / 24 : 0;
   }
 
-  // "1 Spritze 15 mg (0,3 ml)" and "3 Tbl. à 2,5 mg = 7,5 mg" are one dose, "1 Tbl., montags 2 Tbl." are two.
+  // "1 Spritze 15 mg (0,3 ml)" and "3 Tbl. à 2,5 mg = 7,5 mg" are one dose, "1 Tbl., montags 2 Tbl." are two. Nobody
+  // takes a part of a syringe on other days: "1 Spritze, 15 mg montags" and "1 Spritze montags 15 mg" are one.
   void name_amount(std::string_view unit) {
     if (unit.empty()) unit = "stück";
-    const auto stands_between = [&](char sign) { return between_.find(sign) != std::string_view::npos; };
-    const bool is_new = !is_one_of(unit, units_), is_sum = stands_between('='), is_explanation = stands_between('(');
-    if (!has_dose_) has_own_days_ = is_behind_day_;  // "Mo 1, Mi ½, Fr 1"
-    const bool is_same = !has_dose_ || (has_own_days_ && is_behind_day_) || (dose_goes_on_ && (is_new || is_sum)) ||
-                         (is_new && is_explanation && !has_exception_);
-    varies_ |= plain_ && !is_same && has_exception_;
-    plain_ &= is_same;
-    has_dose_ = dose_goes_on_ = true;
-    ends_phrase_ = false;
-    units_.push_back(unit);
-  }
-
-  // "montags 1 Tbl. 10 mg + 1 Tbl. 5 mg" is one dose, and so is "1 Spritze, 15 mg montags". Of "1 Tbl., 5 mg montags"
-  // the first may be for all days.
-  void end_phrase(std::string_view between) {
-    if (!has_dose_ || between.find_first_of(",;+&") == std::string_view::npos) return;
-    ends_phrase_ = true;
-    if (days_.any() && !day_since_dose_)
-      units_.clear();
-    else
-      dose_goes_on_ &= !units_.empty() && units_.back() == "spritze";
+    const auto& units = doses_.back().units;
+    const std::string_view first = units.empty() ? "" : units.front();
+    const bool is_inside = (first == "spritze" || first == "ie") && unit != "stück";
+    const bool goes_on = is_apart_ ? is_inside && units.size() == 1 && first == "spritze" && !day_since_dose_
+                                   : is_inside || !day_since_dose_;
+    if (!units.empty() && !stands_between("=") && (is_one_of(unit, units) || !(goes_on || stands_between("("))))
+      doses_.push_back({{}, stands_between("+") && doses_.back().has_days});
+    doses_.back().units.push_back(unit);
+    is_apart_ = day_since_dose_ = false;
   }
 
   void read_word(std::string_view& rest) {
-    constexpr std::array known{"nur", "jeden", "jede", "immer", "am",  "um",  "uhr",      "h",    "und", "u",
-                               "x",   "pro",   "die",  "zum",   "zur", "mal", "nüchtern", "alle", "im"};
-    constexpr std::array within_a_dose{"à", "a", "je", "zu", "oral", "sc", "mtx", "methotrexat"};
+    constexpr std::array known{"nur",         "jeden",    "jede", "immer", "am",   "um",  "uhr", "h",
+                               "und",         "u",        "x",    "pro",   "die",  "zum", "zur", "mal",
+                               "alle",        "à",        "a",    "je",    "oral", "sc",  "zu",  "mtx",
+                               "methotrexat", "nüchtern", "vor",  "nach",  "dem",  "den"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
     if (word.empty()) return void(plain_ = false);  // "1 Tbl.*"
-    has_exception_ |= ends_phrase_ && days_.none() && (weekday(word) || means_weekly(word));
     after_every_ = word == "alle" || word == "jeden" || word == "jede";
-    // "1 Spritze montags 15 mg": nobody takes a part of one on other days.
-    const bool is_injection_on_a_day =
-        weekday(word) && !joined_ && units_.size() == 1 && (units_[0] == "spritze" || units_[0] == "ie");
     if (word == "und" || word == "u")
-      joined_ = true, ends_phrase_ |= has_dose_;
+      joined_ = is_apart_ = true;
     else
       follow(word);
-    const bool is_route = word.size() == 1 && letters_of_routes_and_units.find(word[0]) != std::string_view::npos;
-    const bool is_unit = !unit(word).empty(), is_within_dose = is_one_of(word, within_a_dose) || word == name_;
-    dose_goes_on_ &= is_route || is_unit || is_within_dose || is_injection_on_a_day;
     if (const auto day = weekday(word)) return name_day(*day, word.size() > 2);
     plain_ &= !range_;
-    const bool to_day = word == "bis" && last_day_;
-    last_day_ = to_day ? last_day_ : std::nullopt;
-    range_ = to_day;
+    range_ = word == "bis" && last_day_;
+    if (range_) return;
+    last_day_.reset();
     const auto slots = read_words({word});
-    if (to_day) return;
     if (means_daily(word)) {
       daily_ = true;
-    } else if (word == "nicht" && means_daily(next_word(rest))) {
+    } else if ((word == "nicht" && means_daily(next_word(rest))) || (word == "sonst" && next_word(rest) == "nichts")) {
       skip(rest, next_word(rest));
-      not_daily_ = true;
     } else if (means_weekly(word)) {
       weekly_ = true;
-      day_since_slots_ |= slots_.has_value();
       monthly_ |= word.starts_with("monat");
+      name_days();
     } else if (any(slots)) {
       name_slots(slots);
-    } else if (word.ends_with("pflaster") && !has_dose_) {
-      is_patch_ = true;  // "alle 72 Std. Pflaster wechseln"
-      name_amount("stück");
-    } else if (is_unit) {
+      is_apart_ = true;
+    } else if (unit(word) == "pflaster" && !may_have_unit_) {
+      name_amount("pflaster");  // "alle 72 Std. Pflaster wechseln"
+    } else if (!unit(word).empty()) {
       plain_ &= may_have_unit_;
-      is_patch_ |= word.ends_with("pflaster") && !pattern_;
-    } else if (is_route) {
+    } else if (word.size() == 1 && letters_of_routes_and_units.find(word[0]) != std::string_view::npos) {
       return;
-    } else if (word == "sonst" && has_dose_) {
-      skip_blanks(rest);
-      varies_ = !rest.empty() && is_digit(rest.front());
-      plain_ = false;
     } else {
-      plain_ &= is_within_dose || is_one_of(word, known) || (word == "wechseln" && is_patch_);
+      const auto& units = doses_.front().units;
+      const bool is_meal = word == "essen" || word == "mahlzeiten", is_change = word == "wechsel" || word == "wechseln";
+      plain_ &= is_one_of(word, known) || word == name_ ||
+                (is_meal && doses_.size() == 1) ||                                // no ", montags vor dem Essen"
+                (is_change && (units.empty() || units.front() == "pflaster")) ||  // of a patch
+                (word == "im" && next_word(rest) == "monat");                     // no "im Wechsel"
     }
     may_have_unit_ = false;
   }
@@ -430,37 +432,40 @@ class PlainWords {
       days_.set(between);
     days_.set(day);
     last_day_ = day;
-    range_ = may_have_unit_ = false;
+    range_ = false;
     written_out_ |= written_out;
-    day_since_dose_ |= has_dose_;
-    day_since_slots_ |= slots_.has_value();
+    name_days();
+  }
+
+  void name_days() {
+    const Dose& last = doses_.back();
+    if (!last.units.empty() && !day_since_dose_ && (is_apart_ || last.has_days)) doses_.emplace_back();
+    doses_.back().has_days = day_since_dose_ = true;
+    is_apart_ = may_have_unit_ = false;
+    day_since_slots_ |= any(slots_);
   }
 
   // "morgens, montags abends" is no medicine for Mondays.
   void name_slots(const PerSlot<bool>& named) {
     plain_ &= !day_since_slots_ || named == slots_;
-    if (!slots_) slots_.emplace();
-    for (std::size_t slot = 0; slot < named.size(); ++slot) (*slots_)[slot] |= named[slot];
+    add(named, slots_);
   }
 
-  const std::string_view timing_;
   const std::string_view name_;
   std::optional<Pattern> pattern_;
-  std::optional<PerSlot<bool>> slots_;
+  std::vector<Dose> doses_{1};
+  PerSlot<bool> slots_{};
   std::bitset<7> days_;
-  std::optional<std::size_t> last_day_;  // right before this place
-  bool plain_ = true, in_timing_ = true, range_ = false, may_have_unit_ = false;
-  std::string_view between_;             // right before this place
-  std::vector<std::string_view> units_;  // of the dose
-  bool is_behind_day_ = false, has_own_days_ = false, dose_goes_on_ = false, is_patch_ = false, once_ = false,
-       several_ = false;
-  bool ends_phrase_ = false, has_exception_ = false, varies_ = false;
-  int every_ = 0;  // how many days, where a number says it
-  bool after_every_ = false, again_ = false;
+  int every_ = 0;           // how many days, where a number says it
   std::string_view count_;  // of "1x wöchentlich", which may stand in both texts
-  bool has_dose_ = false, has_time_ = false, day_since_dose_ = false, day_since_slots_ = false;
-  bool daily_ = false, not_daily_ = false, weekly_ = false, monthly_ = false, written_out_ = false,
-       for_some_days_ = false;
+  bool several_ = false, daily_ = false, weekly_ = false, monthly_ = false, has_time_ = false, written_out_ = false;
+
+  // Where the reading stands
+  bool plain_ = true;
+  std::string_view between_;             // right before this place
+  std::optional<std::size_t> last_day_;  // right before this place
+  bool range_ = false, may_have_unit_ = false, after_every_ = false;
+  bool is_apart_ = false, day_since_dose_ = false, day_since_slots_ = false;
   std::optional<std::size_t> last_place_;
   bool last_is_day_ = false, joined_ = false, may_list_slots_ = false;
 };
@@ -483,19 +488,6 @@ bool may_skip_days(std::string_view text) {
     return weekday(word) || (means_weekly(word) && !is_duration) || is_one_of(word, conditions) ||
            word.starts_with("paus");
   });
-}
-
-// "2 Tabletten", "0,5 mg", "täglich", "alle 8 Stunden 1"
-bool begins_with_dose(std::string_view rest) {
-  constexpr std::array fillers{"alle", "jeden", "jede", "immer"};
-  for (auto word = next_word(rest); !word.empty(); word = next_word(rest)) {
-    if (means_daily(word)) return true;
-    if (!is_one_of(word, fillers)) return false;
-    skip(rest, word);
-  }
-  skip_blanks(rest);
-  const auto number = take_while(rest, [](char c) { return number_characters.find(c) != std::string_view::npos; });
-  return number.find_first_of("123456789") != std::string_view::npos && !means_times(next_word(rest));
 }
 
 // "Nicht nach 16 Uhr" is no time at which it is taken.
@@ -596,8 +588,7 @@ Reading read(const models::medication::Medication& medication) {
     reading.clock = pattern->clock;
     reading.source = Source::pattern;
     // "10 Tropfen 1-0-1, 20 Tropfen zur Nacht"
-    const auto named = read_pattern(text) ? PerSlot<bool>() : read_words(words);
-    for (std::size_t slot = 0; slot < named.size(); ++slot) reading.slots[slot] |= named[slot];
+    if (!read_pattern(text)) add(read_words(words), reading.slots);
     return reading;
   }
 
@@ -636,8 +627,8 @@ Reading read(const models::medication::Medication& medication) {
     const bool is_morning = std::ranges::any_of(times, [](minutes time) {
       return nearest_slot(time, {true, true, true, true}) == 0;
     });
-    const bool has_dose = text.starts_with('1') || plain_words.is_for_some_days(!medication.dosage.empty()) ||
-                          plain_words.varies() || (is_for_each_day && begins_with_dose(text));
+    const bool has_dose = text.starts_with('1') || plain_words.names_days(!medication.dosage.empty()) ||
+                          (is_for_each_day && plain_words.names_dose());
     if (count == 0 && has_dose && !on_demand(parts.front()) && !begins_with_time(text, words) &&
         (times.empty() || is_morning))
       reading.slots[0] = true;
