@@ -53,24 +53,6 @@ void join_by_dashes(std::string& plain) {
   }
 }
 
-// "einmal täglich eine Tablette" becomes "1x täglich 1 Tablette".
-std::string with_digits(std::string_view rest) {
-  constexpr std::array words{"einmal", "zweimal", "dreimal", "viermal", "zweiten", "dritten",
-                             "halbe",  "ein",     "eine",    "einen",   "zwei",    "drei"};
-  constexpr std::array<std::string_view, words.size()> numbers{"1x",  "2x", "3x", "4x", "2.", "3.",
-                                                               "1/2", "1",  "1",  "1",  "2",  "3"};
-  std::string written;
-  while (!rest.empty()) {
-    const auto word = take_while(rest, is_letter);
-    const auto place = static_cast<std::size_t>(std::ranges::find(words, word) - words.begin());
-    written += place < words.size() ? numbers[place] : word;
-    if (!word.empty()) continue;
-    written += rest.front();
-    rest.remove_prefix(1);
-  }
-  return written;
-}
-
 // One form for all dashes, blanks and numbers. Of a dose, only whether it is above 0 counts.
 std::string plain(std::string_view timing) {
   std::string plain = text::lower(timing);
@@ -80,7 +62,13 @@ std::string plain(std::string_view timing) {
   for (const char* blank : {"\u00A0", "\u202F", "\t", "\n"}) plain = text::replace_all(std::move(plain), blank, " ");
   for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
   for (const char* at_night : {"z.n.", "z. n."}) plain = text::replace_all(std::move(plain), at_night, "zur nacht");
-  plain = with_digits(text::replace_all(std::move(plain), "×", "x"));
+  plain = " " + text::replace_all(std::move(plain), "×", "x") + " ";
+  constexpr std::array numbers{"einmal", "1x",   "zweimal", "2x",   "dreimal", "3x",      "eine", "1",       "halbe",
+                               "1/2",    "zwei", "2",       "drei", "3",       "zweiten", "2.",   "dritten", "3."};
+  for (std::size_t word = 0; word < numbers.size(); word += 2)
+    plain =
+        text::replace_all(std::move(plain), fmt::format(" {} ", numbers[word]), fmt::format(" {} ", numbers[word + 1]));
+  plain = text::trim(plain);
   join_by_dashes(plain);
   return plain;
 }
