@@ -95,6 +95,8 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"18 Uhr", "----"},
       {"12 und 18 Uhr", "----"},
       {"18:00", "----"},
+      {"18.00", "----"},
+      {"8 Uhr", "x---"},
       {"18.30 bei Bedarf", "----"},
       {"bei Bedarf", "----"},
       {"", "----"},

@@ -68,7 +68,7 @@ std::string plain(std::string_view timing) {
   for (std::size_t word = 0; word < numbers.size(); word += 2)
     plain =
         text::replace_all(std::move(plain), fmt::format(" {} ", numbers[word]), fmt::format(" {} ", numbers[word + 1]));
-  plain = text::trim(plain);
+  plain = std::string(text::trim(plain));
   join_by_dashes(plain);
   return plain;
 }
@@ -458,14 +458,6 @@ class PlainWords {
   bool last_is_day_ = false, joined_ = false, may_list_slots_ = false;
 };
 
-// "18 Uhr", "12 und 18 Uhr", "18:00"
-bool begins_with_time(std::string_view plain, const std::vector<std::string_view>& words) {
-  const auto unit = std::ranges::find_if(words, [](auto word) { return word != "und" && word != "bis"; });
-  if (unit != words.end() && *unit == "uhr") return true;
-  const auto digits = plain.substr(0, plain.find_first_not_of("0123456789.:"));
-  return base::dates::parse_time(text::replace_all(std::string(digits), ".", ":")).has_value();
-}
-
 // Whether it may be for some days or for none, as "2 Tbl. MTX mittwochs" and "20 Tropfen bei Schmerzen" are. "20 mg
 // 1 Woche, dann 10 mg" is for all.
 bool may_skip_days(std::string_view text) {
@@ -491,7 +483,8 @@ std::vector<minutes> times_in(std::string_view rest) {
     const auto hour = base::numbers::parse<int>(number.substr(0, number.find_first_of(":.")));
     if (!hour || !word.empty()) continue;
     skip_blanks(rest);
-    if (!rest.starts_with("uhr") && number.find(':') == std::string_view::npos) continue;
+    const bool is_alone = rest.starts_with(',') && number.size() == 5 && number[2] == '.';  // "18.00"
+    if (!is_alone && !rest.starts_with("uhr") && number.find(':') == std::string_view::npos) continue;
     if (!is_one_of(before, limits)) times.push_back(time_of_day(number).value_or(std::chrono::hours(*hour % 24)));
   }
   return times;
@@ -617,9 +610,7 @@ Reading read(const models::medication::Medication& medication) {
     });
     const bool has_dose = text.starts_with('1') || plain_words.names_days(!medication.dosage.empty()) ||
                           (is_for_each_day && plain_words.names_dose());
-    if (count == 0 && has_dose && !on_demand(parts.front()) && !begins_with_time(text, words) &&
-        (times.empty() || is_morning))
-      reading.slots[0] = true;
+    if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning)) reading.slots[0] = true;
     if (any(reading.slots)) reading.source = Source::count;
   }
   return reading;
