@@ -247,6 +247,8 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1 Tablette | bei Bedarf bis 3x täglich", "x---"},
       {" | 2x täglich", "x-x-"},
       {" | abends", "--x-"},
+      {"1 Tablette | abends", "--x-"},
+      {"1 Tablette | abends RR messen", "x---"},
       {"2 Tbl. MTX-Schema mittwochs", "----"},
       {"4000 IE s.c. Mo Mi Fr nach Dialyse", "x---"},
       {"2 Tbl. täglich, Blutabnahme dienstags", "x---"},

@@ -257,6 +257,9 @@ class PlainWords {
            (!doses_.front().units.empty() || !count_.empty() || has_dosage);
   }
 
+  // Also of the frequency, as in "1 Tablette" with "abends"
+  PerSlot<bool> slots() const { return plain_ ? slots_ : PerSlot<bool>(); }
+
   // At the timing's front or behind plain words. Of several, each counts.
   const std::optional<Pattern>& pattern() const { return pattern_; }
 
@@ -590,6 +593,7 @@ Reading read(const models::medication::Medication& medication) {
   reading.doses_a_day = std::max(doses_a_day(regular, is_for_each_day), doses_a_day(how_often, is_for_each_day));
 
   reading.slots = read_words(words);
+  if (!any(reading.slots) && reading.doses_a_day < 2) reading.slots = plain_words.slots();
   if (any(reading.slots)) {
     reading.source = Source::words;
   } else if (!all_on_demand) {
