@@ -222,7 +222,7 @@ class PlainWords {
       if (text.empty()) break;
       if (is_digit(text.front()))
         read_number(text);
-      else if (text.front() == '-' && (last_day_ || text.size() < 2 || !is_letter(text[1])))  // but not "MTX-Tag"
+      else if (text.front() == '-')
         range_ = last_day_.has_value(), text.remove_prefix(1);
       else
         read_word(text);
@@ -364,7 +364,7 @@ class PlainWords {
                                "methotrexat", "nüchtern", "vor",  "nach",  "dem",  "den"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
-    if (word.empty()) return void(plain_ = false);  // "1 Tbl.*"
+    if (word.empty() || rest.starts_with("-tag")) return void(plain_ = false);  // "1 Tbl.*", "MTX-Tag"
     after_every_ = word == "alle" || word == "jeden" || word == "jede";
     if (word == "und" || word == "u")
       joined_ = is_apart_ = true;
@@ -493,7 +493,7 @@ std::vector<minutes> times_in(std::string_view rest) {
   return times;
 }
 
-// "2x täglich", "3 mal am Tag", "3x 20 Tropfen tgl.", "3x1", but not "max. 3x tgl." and "1-2x täglich"
+// "2x täglich", "3 mal am Tag", "3x 20 Tropfen tgl.", "3x1", "3x", but not "max. 3x tgl." and "1-2x täglich"
 std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
   constexpr std::array limits{"max", "maximal", "höchstens", "bis", "zu"};
   std::string_view before;
@@ -507,7 +507,7 @@ std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
     }
     if (sign == '-' || is_one_of(before, limits) || !means_times(next_word(rest))) continue;
     const auto each = rest.find_first_not_of(" xmal");
-    if (is_for_each_day && each != std::string_view::npos && is_digit(rest[each]))
+    if (is_for_each_day && each != std::string_view::npos && (is_digit(rest[each]) || rest[each] == ','))
       return base::numbers::parse<std::size_t>(number).value_or(0);
     auto behind = words_of(rest.substr(0, rest.find_first_of(",;()")));
     behind.erase(behind.begin());
