@@ -140,6 +140,11 @@ TYPED_TEST(LongList, PutsWhatIsNewBehindUntilThePointerLeaves) {
       if (const auto motion = controllers->get_object(each); GTK_IS_EVENT_CONTROLLER_MOTION(motion->gobj()))
         g_signal_emit_by_name(motion->gobj(), "leave");
   };
+  this->list.open_menu(*this->find("d"), {{"Menü", {}}});
+  leave();
+  this->screen.settle();
+  EXPECT_TRUE(this->screen.shows("Menü")) << "the pointer went into it";
+  this->screen.click("Menü");
   leave();
   EXPECT_EQ(order(), "aBde");
   fill_with("0ade");

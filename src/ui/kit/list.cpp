@@ -33,7 +33,10 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
       false);
   scrolled_.add_controller(keys);
   const auto pointer = Gtk::EventControllerMotion::create();
-  leaving_ = pointer->signal_leave().connect([this] { sort_anew(); });
+  // It also leaves for the menu, which a new order would close.
+  leaving_ = pointer->signal_leave().connect([this] {
+    if (!menu_.get_visible()) sort_anew();
+  });
   add_controller(pointer);
   menu_.signal_closed().connect([this] { menu_closed_(); });
   body_.append(scrolled_);
