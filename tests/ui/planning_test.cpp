@@ -84,9 +84,17 @@ TEST_F(PlanningPages, AMemberIsEnteredChangedAndDeleted) {
   click("Speichern");
   EXPECT_EQ(value("SELECT first_name || phone || active FROM staff WHERE id = 3"), "Ute1100");
 
-  click("<Öz> & Co, Ute");
-  click("Löschen");
-  EXPECT_TRUE(shows("Möchten Sie Ute <Öz> & Co wirklich löschen?"));
+  const auto ask_to_remove = [] {
+    click("<Öz> & Co, Ute");
+    click("Löschen");
+    EXPECT_TRUE(shows("Möchten Sie Ute <Öz> & Co wirklich löschen?"));
+  };
+  ask_to_remove();
+  database.exec("UPDATE staff SET notes = 'Schlüssel 7' WHERE id = 3");  // in another window
+  click("OK");
+  EXPECT_TRUE(shows("inzwischen anderswo geändert. Bitte sehen Sie ihn sich noch einmal an."));
+  click("OK");
+  ask_to_remove();
   click("OK");
   EXPECT_FALSE(shows("Öz"));
 

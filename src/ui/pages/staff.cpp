@@ -1,6 +1,7 @@
 #include "ui/pages/staff.h"
 
 #include "base/text.h"
+#include "db/remove_as_seen.h"
 #include "db/staff_db.h"
 #include "models/person.h"
 #include "ui/kit/images.h"
@@ -112,13 +113,16 @@ class StaffPage : public Page {
   }
 
   void ask_to_remove(const StaffRow& member) {
+    // Whoever cannot be read can still be deleted.
+    const auto seen = with_store(&StaffDb::get_by_id, member.id).value_or(std::nullopt);
     ask_to_delete(this,
                   fmt::format("Möchten Sie {} wirklich löschen?", namesakes_.told_apart(member.name(), member.id)),
-                  on(&StaffPage::remove, member.id));
+                  on(&StaffPage::remove, member.id, seen));
   }
 
-  void remove(std::int64_t id) {
-    const auto removed = with_store(&StaffDb::remove, id);
+  void remove(std::int64_t id, const std::optional<StaffMember>& seen) {
+    const auto removed =
+        seen ? db::remove_as_seen(*seen, &StaffDb::get_by_id, &StaffDb::remove) : with_store(&StaffDb::remove, id);
     refill();
     if (removed) return fmt::print(stderr, "[Staff] Gelöscht: {} Zeile(n)\n", *removed);
     fmt::print(stderr, "[Staff] Löschfehler: {}\n", removed.error().text);

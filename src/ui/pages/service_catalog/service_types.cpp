@@ -148,7 +148,7 @@ class ServiceTypesTab : public View {
         on(&ServiceTypesTab::after_removing));
   }
 
-  void after_removing(const Result<>& removed) {
+  void after_removing(const Result<int>& removed) {
     if (!removed) show_not_deleted(this, removed.error());
     refill();
   }
