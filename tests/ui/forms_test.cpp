@@ -299,7 +299,7 @@ const Form forms[] = {
       {type, "Mitarbeiter-ID:", "staff_id", "1"},
       {type, "Datum (YYYY-MM-DD):", "service_date", "2999-03-05"},
       {type, "Startzeit (HH:MM):", "start_time", "8:30", "08:30"},
-      {type, "Endzeit (HH:MM):", "end_time", "09:15"},
+      {type, "Endzeit (HH:MM):", "end_time", "2400", "00:00"},
       {type, "Wegezeit (Min):", "travel_time_minutes", "12"},
       {type, "Pause (Min):", "break_time_minutes", "3"},
       {type, "Notizen:", "notes"}},

@@ -35,6 +35,13 @@ std::string time_in(const TimeField& field) {
   return time ? base::dates::format(*time) : field.typed();
 }
 
+// A visit until midnight may end at "24:00", typed in as many ways as any other time.
+std::string end_in(const TimeField& field) {
+  const std::string typed = field.trimmed();
+  const bool midnight = typed == "24" || typed == "2400" || typed == "24.00" || typed == "24:00";
+  return midnight ? "00:00" : time_in(field);
+}
+
 class DeploymentForm : public FormWindow {
  public:
   DeploymentForm(Gtk::Widget* owner, const std::optional<DeploymentRow>& listed)
@@ -60,13 +67,12 @@ class DeploymentForm : public FormWindow {
  private:
   Result<> store() override {
     const std::int64_t patient = take(patient_.value());
-    const std::string end = time_in(end_);
     const models::deployment::Deployment visit{.id = stored_.id,
                                                .staff_id = take(member_.value()),
                                                .patient_id = patient,
                                                .service_date = take(date_.value()),
                                                .start_time = time_in(start_),
-                                               .end_time = end == "24:00" ? "00:00" : end,
+                                               .end_time = end_in(end_),
                                                .notes = notes_.typed(),
                                                .travel_time_minutes = take(travel_.optional_value()).value_or(0),
                                                .break_time_minutes = take(break_.optional_value()).value_or(0)};
