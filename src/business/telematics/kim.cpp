@@ -135,7 +135,7 @@ KimMessage build_care_report_kim(const std::string& sender, const std::string& r
     body += fmt::format("  {} — {} ({} min)\n", line.date, line.service, line.minutes);
   body += "\nMit freundlichen Grüßen\n" + signature;
 
-  const std::string today = base::dates::shown(base::dates::day_of(base::dates::now_utc()));
+  const std::string today = base::dates::shown(base::dates::today());
   KimMessage report = KimMessage::create(sender, receiver, fmt::format("Pflegebericht {} vom {}", patient_name, today),
                                          std::move(body));
   report.document_type = "pflegedienst_bericht_1_0";

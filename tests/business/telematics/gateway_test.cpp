@@ -134,7 +134,12 @@ TEST_F(Gateway, PostsACareReportThatOthersCanReadAndVerify) {
   database.exec("INSERT INTO app_settings (key, value) VALUES ('company_name', 'Pflege Nord')");
   server.answer("POST /kim/messages", R"({"messageId":"m-1"})");
 
+  setenv("TZ", "Yesterday+24", 1);  // the wall's calendar dates a letter, and not that of Greenwich
+  tzset();
   EXPECT_EQ(adapter().send_kim_nursing_report("ich", "du", 1), "m-1");
+  EXPECT_NE(last_body().find(" vom " + base::dates::shown(base::dates::today()) + "<"), std::string::npos);
+  unsetenv("TZ");
+  tzset();
   const std::string report =
       "Pflegebericht für Eva X]]>Y & Z\nVersicherten-ID: A123456789\nPflegegrad: 3\nKrankenkasse: AOK\n\n"
       "Erbrachte Leistungen:\n  2024-03-01 — Essen (15 min)\n  2024-03-02 — Waschen (30 min)\n\n"
