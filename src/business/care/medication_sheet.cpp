@@ -4,6 +4,7 @@
 
 #include <fmt/format.h>
 
+#include "base/text.h"
 #include "db/administration_db.h"
 #include "db/medication_db.h"
 #include "db/with_store.h"
@@ -116,6 +117,19 @@ bool SheetRow::operator==(const SheetRow& other) const {
 
 void put_valid_first(std::vector<Medication>& plan, Date day) {
   std::ranges::stable_partition(plan, [&](const Medication& medication) { return medication.valid_on(day); });
+}
+
+base::Result<std::optional<Medication>> planned_already(const Medication& entered, Date today) {
+  const auto key = [](const Medication& one) {
+    return std::tuple(base::text::lower(one.name), one.strength, one.dosage, one.timing, one.scheduled_time);
+  };
+  const Date first = entered.start_date ? std::max(today, base::dates::day_of(*entered.start_date)) : today;
+  return db::with_store(&db::medication_db::MedicationDb::get_by_patient, entered.patient_id)
+      .map([&](const std::vector<Medication>& plan) {
+        const auto twin = std::ranges::find_if(
+            plan, [&](const Medication& planned) { return key(planned) == key(entered) && planned.valid_on(first); });
+        return twin == plan.end() ? std::nullopt : std::optional(*twin);
+      });
 }
 
 bool is_due_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {

@@ -39,6 +39,10 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, base::date
 // Moves what is not valid on that day to the end, and keeps the order otherwise.
 void put_valid_first(std::vector<Medication>& plan, base::dates::Date day);
 
+// The medicine of the patient's plan that is the same as a new one, from today on or from the new one's first day. Two
+// nurses with one prescription at hand would plan, and give, each dose twice.
+base::Result<std::optional<Medication>> planned_already(const Medication& entered, base::dates::Date today);
+
 // Whether the plan has doses on that day: "1x wöchentlich" has none on the six days after the last.
 bool is_due_on(base::dates::Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses);
 

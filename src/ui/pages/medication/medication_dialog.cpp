@@ -1,12 +1,12 @@
 #include "ui/pages/medication/medication_dialog.h"
 
-#include "base/text.h"
+#include "business/care/medication_sheet.h"
 #include "db/medication_db.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
-using base::dates::Date;
 using base::dates::DateTime;
+using business::medication_sheet::planned_already;
 using db::medication_db::MedicationDb;
 using models::medication::Medication;
 
@@ -73,19 +73,6 @@ class MedicationForm : public FormWindow {
     return day ? std::optional<DateTime>(date::local_days(*day)) : std::nullopt;
   }
 
-  // Two nurses with the same prescription at hand would plan, and give, each dose twice.
-  void ask_about_twin(const Medication& entered) const {
-    const auto key = [](const Medication& one) {
-      return std::tuple(base::text::lower(one.name), one.strength, one.dosage, one.timing, one.scheduled_time);
-    };
-    const Date today = base::dates::today();
-    const Date first = entered.start_date ? std::max(today, base::dates::day_of(*entered.start_date)) : today;
-    for (const Medication& planned : take(with_store(&MedicationDb::get_by_patient, entered.patient_id)))
-      if (key(planned) == key(entered) && planned.valid_on(first))
-        confirm({"Dieses Medikament steht schon so im Plan.",
-                 planned.structured_summary() + "\n" + planned.timing_display(), "Trotzdem speichern", "Zurück"});
-  }
-
   Result<> store() override {
     if (name_.typed().empty()) return fail("Bitte geben Sie den Medikamentennamen an.");
     const std::string route = take(route_.value());
@@ -105,7 +92,9 @@ class MedicationForm : public FormWindow {
     // One that ends on the day before was begun by mistake, or is stopped on its first day.
     if (entered.start_date && entered.end_date && *entered.end_date < *entered.start_date - date::days(1))
       return fail("Das Ende liegt vor dem Beginn.");
-    if (entered.id == 0) ask_about_twin(entered);
+    if (const auto twin = entered.id ? std::nullopt : take(planned_already(entered, base::dates::today())))
+      confirm({"Dieses Medikament steht schon so im Plan.", twin->structured_summary() + "\n" + twin->timing_display(),
+               "Trotzdem speichern", "Zurück"});
     return prefixed("Fehler beim Speichern: ", entered.id ? with_store(&MedicationDb::update, entered, stored_)
                                                           : stored(with_store(&MedicationDb::insert, entered)));
   }
