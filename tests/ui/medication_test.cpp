@@ -5,6 +5,7 @@
 
 #include "business/care/medication_sheet.h"
 #include "db/medication_db.h"
+#include "support/hand.h"
 #include "support/patients.h"
 #include "support/screen.h"
 #include "support/timers.h"
@@ -282,6 +283,15 @@ TEST_F(MedicationPage, ADoseGivenElsewhereShowsByItselfAndIsNotGivenAgain) {
   const auto given = std::ranges::find(buttons, "✓", [](Gtk::Button* button) { return button->get_label(); });
   const std::string told = (*given)->get_tooltip_text();
   EXPECT_TRUE(told.ends_with(" von Elif Demir\nMorgens · Insulin · 100 IE/ml · Dosierung: 12 IE")) << told;
+}
+
+TEST_F(MedicationPage, ATickAfterWhichTheRowsStandElsewhereLetsNoClickMeetAnotherMedicine) {
+  add({.patient_id = 1, .name = "Ramipril", .timing = "1-0-1"});
+  open_plan();
+  add({.patient_id = 1, .name = "ASS", .timing = "0-0-1"});  // by a colleague, and above the other
+  support::Hand hand;
+  for (int press = 0; press < 2; ++press) hand.click(*find("○", 3));
+  EXPECT_EQ(marks(), "○○○○○○[✓]○");
 }
 
 TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {

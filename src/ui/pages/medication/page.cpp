@@ -110,6 +110,7 @@ class MedicationPage : public Page {
   static Date sheet_day() { return business::medication_timing::day_of(1, base::dates::now()); }
 
   void record(std::size_t slot, const Medication& medication) {
+    look_again();  // else the tick itself would show the news, and the next click meet another medicine
     const auto others = other_open_doses(medication, slot, base::dates::now());
     if (!others) return tell_not_given(medication, others.error().text);
     const auto answer = [&](const std::string& text, std::size_t dose) {
