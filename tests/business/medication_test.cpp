@@ -184,6 +184,7 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1-0-0 | 1x täglich, Mo Quick", "x---"},
       {"montags, mittwochs, freitags 1 Tbl. abends", "--x- Mo Mi Fr"},
       {"10 mg s.c. jeden Mittwoch", "x--- Mi"},
+      {"10 mg s.c. jeden Mi", "x--- Mi"},
       {"1x wöchentlich (Freitag) 10 mg s.c.", "x--- Fr"},
       {"1 Spritze 15 mg s.c. montags", "x--- Mo"},
       {"1 Fertigspritze montags 15 mg/0,3 ml", "x--- Mo"},
@@ -349,6 +350,9 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   EXPECT_FALSE(is_due({.name = "Metex 15 mg", .timing = "1 Metex 15 mg s.c. montags"}, "07:00"));
   EXPECT_TRUE(is_due({.name = "5-FU", .timing = "1 Tbl.* montags"}, "07:00"));
   EXPECT_TRUE(is_due({.dosage = "15 mg", .timing = "donnerstags"}, "07:00"));
+  EXPECT_FALSE(is_due({.dosage = "1 Tbl. montags", .timing = "1-0-0"}, "07:00"));
+  EXPECT_TRUE(is_due({.dosage = "1 Tbl. montags", .timing = "1-0-0", .frequency = "täglich"}, "07:00"));
+  EXPECT_TRUE(is_due({.dosage = "1 Tbl., montags ½", .timing = "1-0-0"}, "07:00"));
   EXPECT_TRUE(is_due({.dosage = "1-0-1"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "1 Tablette"}, "07:00"));
   EXPECT_TRUE(is_due({.timing = "1", .start_date = at("23:00"), .end_date = in_days(0)}, "07:00"));

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <string>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -246,6 +247,8 @@ class PlainWords {
     return days_.any() ? std::max(days - 6, 1) : days;  // the last one may have been late
   }
 
+  bool leaves_days_open() const { return plain_ && !daily_ && !weekly_ && days_.none() && every_ == 0; }
+
   // "2 Tabletten", "täglich", "alle 3 Tage"
   bool names_dose() const {
     return !doses_.front().units.empty() || every_ > 0 || ((daily_ || has_time_) && !several_);
@@ -365,12 +368,12 @@ class PlainWords {
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
     if (word.empty() || rest.starts_with("-tag")) return void(plain_ = false);  // "1 Tbl.*", "MTX-Tag"
-    after_every_ = word == "alle" || word == "jeden" || word == "jede";
+    const bool is_each = std::exchange(after_every_, word == "alle" || word == "jeden" || word == "jede");
     if (word == "und" || word == "u")
       joined_ = is_apart_ = true;
     else
       follow(word);
-    if (const auto day = weekday(word)) return name_day(*day, word.size() > 2);
+    if (const auto day = weekday(word)) return name_day(*day, is_each || word.size() > 2);
     plain_ &= !range_;
     range_ = word == "bis" && last_day_;
     if (range_) return;
@@ -557,8 +560,11 @@ Reading read(const models::medication::Medication& medication) {
   const std::string name = plain(medication.name);
   PlainWords plain_words(text, name);
   plain_words.read(how_often);
-  reading.weekdays = plain_words.weekdays().any() ? plain_words.weekdays() : ~std::bitset<7>();
-  reading.days_apart = plain_words.days_apart();
+  const std::string dosage = plain(medication.dosage);  // which may be "15 mg 1x wöchentlich"
+  const PlainWords words_of_dosage(dosage, name);
+  const PlainWords& on_days = plain_words.leaves_days_open() ? words_of_dosage : plain_words;
+  reading.weekdays = on_days.weekdays().any() ? on_days.weekdays() : ~std::bitset<7>();
+  reading.days_apart = on_days.days_apart();
 
   // What is taken on demand is not due.
   const auto parts = parts_of(text);
