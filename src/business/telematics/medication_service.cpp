@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <map>
 
 #include "base/digits.h"
@@ -165,6 +166,24 @@ std::vector<EpaDocument> documents_under(const KonnektorAdapter& adapter, const 
     std::ranges::move(take(std::move(found), "ePA-Abfrage: "), std::back_inserter(documents));
   }
   return documents;
+}
+
+// A health card's number: a letter and nine digits. Gateways also have numbers of their own, which tell nothing here.
+bool is_of_card(const std::string& number) {
+  const std::string plain = insurance_number(number);
+  return plain.size() == 10 && plain[0] >= 'a' && plain[0] <= 'z' && base::digits::only(plain.substr(1));
+}
+
+// The health card numbers of whoever the document is about: the one that it is filed under, and those that it holds.
+std::vector<std::string> insured_in(const EpaDocument& document) {
+  std::vector<std::string> numbers{document.patient_id};
+  const Json bundle = base::json::parse(document.content).value_or(nullptr);
+  for (const Json& entry : member(bundle, "entry"))
+    if (const Json& resource = member(entry, "resource"); text_of(resource, "resourceType") == "Patient")
+      for (const Json& identifier : member(resource, "identifier"))
+        if (text_of(identifier, "system").ends_with("/kvid-10")) numbers.push_back(text_of(identifier, "value"));
+  std::erase_if(numbers, std::not_fn(is_of_card));
+  return numbers;
 }
 
 // A time that cannot be read is older than any other.
@@ -335,14 +354,24 @@ Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t pa
 Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& number) {
   return db::attempt([&] {
     const auto patient = patient_with(number);
-    const auto documents = documents_under(adapter, patient ? numbers_of(*patient, number) : std::vector{number});
+    const auto own = patient ? numbers_of(*patient, number) : std::vector{number};
+    const auto documents = documents_under(adapter, own);
+    const auto card = std::ranges::find_if(own, is_of_card);
+    const auto is_strange = [&](const std::string& named) {
+      return card != own.end() && insurance_number(named) != insurance_number(*card);
+    };
     const EpaDocument* latest = nullptr;
     std::string refused = "Kein eMP/eML-Dokument in der ePA gefunden.";
     for (const EpaDocument& document : documents) {
       if (!holds_medication(document)) continue;
       const auto owner = patient_with(document.patient_id);
+      const auto insured = insured_in(document);
       if (owner && !(patient && owner->id == patient->id))
         refused = fmt::format("Nicht übernommen: Das Dokument gehört zu einem anderen Patienten (Nr. {}).", owner->id);
+      else if (const auto stranger = std::ranges::find_if(insured, is_strange); stranger != insured.end())
+        refused =
+            fmt::format("Nicht übernommen: Das Dokument gehört zu einer anderen Versichertennummer ({}, nicht {}).",
+                        *stranger, *card);
       else if (!latest || uploaded(document) >= uploaded(*latest))
         latest = &document;
     }

@@ -375,6 +375,17 @@ TEST_F(Gateway, MayNotPassOffAnotherPatientsMedication) {
   };
   listed("2", {plan("1", "Marcumar", "2026-03-07")});
   EXPECT_EQ(latest("2"), "Nicht übernommen: Das Dokument gehört zu einem anderen Patienten (Nr. 1).");
+  const Json unknown = plan("C123456789", "Marcumar", "2026-03-07");
+  Json misfiled = plan("2", "Marcumar", "2026-03-07");
+  const std::string content = R"({"resourceType":"Bundle","entry":[{"resource":{"resourceType":"Patient","identifier":[
+      {"system":"http://fhir.de/sid/gkv/kvid-10","value":"C123456789"}]}},{"resource":{"resourceType":"MedicationStatement"}}]})";
+  misfiled["content"] = std::vector<int>(content.begin(), content.end());
+  for (const Json& strange : {unknown, misfiled}) {
+    listed("2", {strange});
+    EXPECT_EQ(latest("2"),
+              "Nicht übernommen: Das Dokument gehört zu einer anderen Versichertennummer (C123456789, nicht "
+              "B 987654321).");
+  }
   listed("2", {plan("2", "neu", "2026-03-07T11:00:00+02:00"), plan("2", "alt", "2026-03-07T09:00:00Z"),
                plan("2", "uralt", "2024-03-07"), plan("2", "zeitlos", "?")});
   EXPECT_EQ(latest("2"), "alt") << "of equal ones the last";
