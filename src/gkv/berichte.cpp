@@ -75,6 +75,8 @@ Result<std::string> historie(std::int64_t kanal_id) {
   int nummer = 0;
   for (const auto& schritt : *schritte)
     text += fmt::format("{}. {} — {}\n", ++nummer, bezeichnung(schritt.aktion), bezeichnung(schritt.ergebnis));
+  if (std::ranges::count(*schritte, models::rueckmelde::Aktion::server_angenommen, &RueckmeldeEintrag::aktion) > 0)
+    text += fmt::format("\n{}\n", uebermittlung::selbst_senden);
   return schritte->empty() ? text + "Keine Aktionen aufgezeichnet.\n" : text;
 }
 
@@ -109,9 +111,9 @@ Result<std::string> uebermitteln(std::int64_t kanal_id, uebermittlung::Zweitvers
       "  Auftragssatz: {}\n"
       "  Umschlag: {}\n"
       "  Archiv: {}\n\n"
-      "  Endzustand: {}",
+      "  Endzustand: {}\n\n{}",
       paket.anzahl_saetze, paket.umschlag.nutzdaten_groesse, paket.umschlag.umschlag_groesse, paket.auftrag_pfad,
-      paket.umschlag_pfad, bericht->archiv_pfad, bezeichnung(bericht->endzustand));
+      paket.umschlag_pfad, bericht->archiv_pfad, bezeichnung(bericht->endzustand), uebermittlung::selbst_senden);
 }
 
 }  // namespace gkv::berichte

@@ -119,6 +119,7 @@ Result<> uebermitteln(std::span<const std::string> arguments) {
   fmt::print("✅ Quittung empfangen, Datensätze bestätigt\n");
   fmt::print("✅ Archiviert unter {}\n", bericht->archiv_pfad);
   fmt::print("✅ Endzustand des Kanals: {}\n", bezeichnung(bericht->endzustand));
+  fmt::print("   {}\n", uebermittlung::selbst_senden);
   return {};
 }
 

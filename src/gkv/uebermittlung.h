@@ -48,6 +48,11 @@ struct Kettenbericht {
   models::rueckmelde::Kanalzustand endzustand{};
 };
 
+// Belongs beside a finished chain, whose steps are named as those of a real exchange.
+inline constexpr char selbst_senden[] =
+    "Das Programm sendet und empfängt nichts: Annahme und Bestätigung der Annahmestelle sind nur vorgemerkt. Senden "
+    "Sie Auftragssatz und Umschlag selbst.";
+
 // "Kanal #7 an Nord: 31.01.2026 08:05"
 std::string beschreibung(const models::kassenanbindung::Versand& versand);
 

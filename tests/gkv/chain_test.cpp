@@ -318,7 +318,9 @@ TEST_F(GkvChain, RunsFromTheCommandLineWithoutADisplay) {
   const auto sent = tp5("uebermitteln kestrowandelin.db +1");
   EXPECT_EQ(sent.code, 0);
   EXPECT_TRUE(sent.output.ends_with(
-      "✅ Archiviert unter uebermittlung/archiv/EPFL0007.dta\n✅ Endzustand des Kanals: Abgeschlossen\n"))
+      "✅ Archiviert unter uebermittlung/archiv/EPFL0007.dta\n✅ Endzustand des Kanals: Abgeschlossen\n   Das "
+      "Programm sendet und empfängt nichts: Annahme und Bestätigung der Annahmestelle sind nur vorgemerkt. Senden Sie "
+      "Auftragssatz und Umschlag selbst.\n"))
       << sent.output;
 
   const std::pair<const char*, const char*> refused[] = {

@@ -104,7 +104,7 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
   screen.finish_work();
   EXPECT_TRUE(screen.shows("Kanal #1 an Nord & Ost: "));
   screen.click("Abbrechen");
-  expect_message("Historie", "7. Im Archiv abgelegt — erfolgreich", "Close");
+  expect_message("Historie", "7. Im Archiv abgelegt — erfolgreich\n\nDas Programm sendet und empfängt nichts", "Close");
 
   EXPECT_EQ(support::shell("ls uebermittlung | grep -v archiv | LC_ALL=C sort").output,
             "EPFL0001.AUF\nEPFL0001.dta\nEPFL0002.AUF\nEPFL0002.dta\n");
