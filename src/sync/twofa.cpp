@@ -122,6 +122,8 @@ Result<Overview> TwoFaClient::overview() const {
   const auto body = body_of(base::http::send({.url = user_url(), .timeout = std::chrono::seconds(30)}),
                             "2FA-Server nicht erreichbar: ");
   if (!body) return tl::unexpected(body.error());
+  // Whoever is told that there is none sets up a new one, and the codes of the old one end.
+  if (!member(*body, "twofa_enabled").is_boolean()) return fail("Der 2FA-Server nannte keinen Status.");
   if (member(*body, "twofa_enabled") != true)
     return Overview{false, "2FA NICHT aktiv. Richte TOTP ein und aktiviere 2FA."};
   std::vector<std::string> channels;

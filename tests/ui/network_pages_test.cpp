@@ -271,6 +271,9 @@ TEST_F(NetworkPages, TheSecondFactorsButtonDoesWhatItSays) {
   server.answer("GET /api/v1/users/admin", R"({"twofa_enabled":true,"channels_configured":["<totp>",1,"sms"]})");
   press("Status prüfen");
   EXPECT_TRUE(screen.shows("2FA AKTIV – Kanal: totp – Konfiguriert: <totp>, sms"));
+  server.answer("GET /api/v1/users/admin", R"({"error":"Wartung"})", 503);
+  press("Status prüfen");
+  EXPECT_TRUE(screen.shows("Der 2FA-Server nannte keinen Status."));
   server.answer("POST /api/v1/deactivate", R"({"success":"true","message":"Gesperrt"})");
   press("2FA deaktivieren");
   EXPECT_TRUE(screen.shows("Gesperrt"));
