@@ -35,9 +35,9 @@ std::optional<std::string> refusal_in_json(const Json& said) {
             {text_of(issue, "diagnostics"), text_of(member(issue, "details"), "text"), text_of(issue, "code")});
   const Json& errors = member(said, "errors");
   const Json& error = errors.is_array() && !errors.empty() ? errors[0] : member(said, "error");
-  if (!is_error(error) && !is_error(errors) && member(said, "success") != false && member(said, "ok") != false &&
-      !is_refusing(text_of(said, "status")))
-    return std::nullopt;
+  constexpr std::array consents{"success", "ok", "accepted", "valid", "verified"};
+  const bool denies = std::ranges::any_of(consents, [&](const char* name) { return member(said, name) == false; });
+  if (!is_error(error) && !is_error(errors) && !denies && !is_refusing(text_of(said, "status"))) return std::nullopt;
   return first_of({error.is_string() ? error.get<std::string>() : "", text_of(error, "message"),
                    text_of(said, "message"), text_of(said, "reason")});
 }

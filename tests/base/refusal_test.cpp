@@ -6,6 +6,7 @@ TEST(Refusal, IsToldFromEveryOtherAnswer) {
   const std::pair<const char*, const char*> refusals[] = {
       {R"({"success":false,"id":"7","message":"Postfach voll"})", "Postfach voll"},
       {R"({"ok":false})", "ohne Begründung"},
+      {R"({"valid":false})", "ohne Begründung"},
       {R"({"error":"voll"})", "voll"},
       {R"({"error":{"message":"voll"}})", "voll"},
       {R"({"errors":[{"message":"voll"}]})", "voll"},
