@@ -22,9 +22,11 @@ std::string first_of(std::initializer_list<std::string> reasons) {
   return without_reason;
 }
 
-bool is_refusing(const std::string& status) {
+// In words, or as the status that the answer itself should have had.
+bool is_refusing(const Json& status) {
   constexpr std::array words{"error", "fail", "failed", "rejected", "denied"};
-  return std::ranges::count(words, text::lower(text::trim(status))) > 0;
+  if (status.is_string()) return std::ranges::count(words, text::lower(text::trim(status.get<std::string>()))) > 0;
+  return status.is_number() && status >= 400 && status <= 599;
 }
 
 std::optional<std::string> refusal_in_json(const Json& said) {
@@ -37,9 +39,9 @@ std::optional<std::string> refusal_in_json(const Json& said) {
   const Json& error = errors.is_array() && !errors.empty() ? errors[0] : member(said, "error");
   constexpr std::array consents{"success", "ok", "accepted", "valid", "verified"};
   const bool denies = std::ranges::any_of(consents, [&](const char* name) { return member(said, name) == false; });
-  if (!is_error(error) && !is_error(errors) && !denies && !is_refusing(text_of(said, "status"))) return std::nullopt;
+  if (!is_error(error) && !is_error(errors) && !denies && !is_refusing(member(said, "status"))) return std::nullopt;
   return first_of({error.is_string() ? error.get<std::string>() : "", text_of(error, "message"),
-                   text_of(said, "message"), text_of(said, "reason")});
+                   text_of(said, "message"), text_of(said, "reason"), text_of(said, "detail"), text_of(said, "title")});
 }
 
 std::optional<std::string> refusal_in_text(const std::string& said) {

@@ -14,6 +14,7 @@ TEST(Refusal, IsToldFromEveryOtherAnswer) {
       {R"({"errors":{"to":"?"},"message":"voll"})", "voll"},
       {R"({"status":"error","message":"voll"})", "voll"},
       {R"({"status":"Rejected","id":"7","reason":"voll"})", "voll"},
+      {R"({"status":500,"title":"Internal Server Error","detail":"voll"})", "voll"},
       {R"({"resourceType":"OperationOutcome","issue":[{"severity":"warning","code":"a"},{"severity":"fatal","code":"b"}]})",
        "b"},
       {"\n<!DOCTYPE html><title>Anmelden</title>", "eine Webseite statt einer Quittung"},
@@ -25,7 +26,7 @@ TEST(Refusal, IsToldFromEveryOtherAnswer) {
   for (const char* answer :
        {"", " ", "{}", "[]", "7", "m-1", "<receipt><default></default></receipt>", R"({"success":"false"})",
         R"({"id":"1","error":null})", R"({"error":false})", R"({"error":""})", R"({"error":[]})", R"({"error":0})",
-        R"({"errors":[]})", R"({"status":"queued"})",
+        R"({"errors":[]})", R"({"status":"queued"})", R"({"status":200})",
         R"({"resourceType":"OperationOutcome","issue":[{"severity":"information"}]})"})
     EXPECT_EQ(base::refusal_in(answer), std::nullopt) << answer;
 }
