@@ -76,8 +76,12 @@ Result<Response> client(Request request) {
   request.largest_answer = 4 << 20;  // thousands of posts; storing them must not lock the database for long
   const bool asks = request.method == "GET";
   auto answer = base::http::send_following(std::move(request));
-  if (answer || asks || answer.error().code == 0) return answer;
-  return fail(fmt::format("Die Sendung kann angekommen sein ({})", answer.error().text), base::http::unanswered);
+  // What stands in front of the server says 502 and 504 where the server's own answer broke off or came too late.
+  const bool is_lost = answer ? answer->status == 502 || answer->status == 504 : answer.error().code != 0;
+  if (asks || !is_lost) return answer;
+  return fail(fmt::format("Die Sendung kann angekommen sein ({})",
+                          answer ? "HTTP " + base::http::status_text(answer->status) : answer.error().text),
+              base::http::unanswered);
 }
 
 Result<CaptchaChallenge> fetch_captcha() {

@@ -65,6 +65,9 @@ TEST_F(Site, RelaysWithTheAdministratorsTokenAlone) {
   server.answer_endlessly("POST /api/relay", std::string(65536, ' '));
   EXPECT_EQ(send_invoice_reminder("R", "S", "T").error().text,
             "Die Sendung kann angekommen sein (Antwort größer als 4194304 Bytes)");
+  server.answer("POST /api/relay", "", 504);
+  EXPECT_EQ(send_invoice_reminder("R", "S", "T").error().text,
+            "Die Sendung kann angekommen sein (HTTP 504 Gateway Timeout)");
 }
 
 TEST_F(Site, AnnouncesThreeNewMatchesAtMostAndNoneTwice) {
