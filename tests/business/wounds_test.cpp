@@ -89,6 +89,12 @@ TEST_F(Wounds, KeepTheirDateAndPhotoWhenMeasuredAnew) {
 
   WoundRecord entry = newest();
   EXPECT_FALSE(business::wounds::may_be_new(entry, newest(), base::dates::days_after(day, 1)));
+  entry.photo_path = "neu.jpg";
+  EXPECT_TRUE(business::wounds::may_be_new(entry, newest(), base::dates::days_after(day, 1)));
+  entry.photo_path = "";
+  EXPECT_FALSE(business::wounds::may_be_new(newest(), entry, base::dates::days_after(day, 1)))
+      << "a photo that came late";
+  entry = newest();
   entry.width_cm = 3;
   EXPECT_FALSE(business::wounds::may_be_new(entry, newest(), day));
   EXPECT_TRUE(business::wounds::may_be_new(entry, newest(), base::dates::days_after(day, 1)));

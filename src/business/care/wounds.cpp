@@ -54,7 +54,10 @@ bool may_be_new(const WoundRecord& entry, const WoundRecord& read, base::dates::
   const auto measures = [](const WoundRecord& wound) {
     return std::tuple(wound.width_cm, wound.length_cm, wound.depth_cm);
   };
-  return entry.id != 0 && measures(entry) != measures(read) && today > base::dates::day_of(read.recorded_at);
+  const bool photographed =
+      !entry.photo_path.empty() && !read.photo_path.empty() && entry.photo_path != read.photo_path;
+  return entry.id != 0 && (measures(entry) != measures(read) || photographed) &&
+         today > base::dates::day_of(read.recorded_at);
 }
 
 WoundRecord measured_anew(WoundRecord entry, const WoundRecord& read, bool chosen) {

@@ -79,6 +79,7 @@ class WoundForm : public FormWindow {
     length_.set(wound_.length_cm);
     depth_.set(wound_.depth_cm);
     for (SizeField* size : {&width_, &length_, &depth_}) size->signal_changed().connect(on(&WoundForm::ask_if_new));
+    photo_path_.signal_changed().connect(on(&WoundForm::ask_if_new));
   }
 
  private:
@@ -117,6 +118,7 @@ class WoundForm : public FormWindow {
     measured.width_cm = width_.value().value_or(wound_.width_cm);
     measured.length_cm = length_.value().value_or(wound_.length_cm);
     measured.depth_cm = depth_.value().value_or(wound_.depth_cm);
+    measured.photo_path = photo_path_.typed();
     asking_.set_visible(business::wounds::may_be_new(measured, wound_, base::dates::today()));
   }
 
