@@ -57,7 +57,7 @@ void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
 }
 
 // What becomes of a visit's status when it is planned for that day and patient. `anew` tells that it also gets another
-// member or time.
+// patient, member or time.
 std::string status_after_move(const DeploymentRow& visit, const std::string& day, std::int64_t patient_id,
                               bool anew = false) {
   const bool other_day = day != visit.service_date;
@@ -140,8 +140,8 @@ Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& r
     Deployment stamped = deployment;
     if (deployment.id != 0) {
       expect_unchanged(take(row_of(deployment.id)), read);
-      const bool anew = deployment.staff_id != read.staff_id || deployment.start_time != read.start_time ||
-                        deployment.end_time != read.end_time;
+      const bool anew = deployment.patient_id != read.patient_id || deployment.staff_id != read.staff_id ||
+                        deployment.start_time != read.start_time || deployment.end_time != read.end_time;
       stamped.status =
           status_after_move(read, base::dates::format(deployment.service_date), deployment.patient_id, anew);
       expect_begun(read, deployment.start_time);

@@ -45,7 +45,7 @@ class DeploymentDb {
   // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written. A visit that is done
   // stays on its day and with its patient; a cancelled one is planned anew when it moves to a day that is not over.
   // `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody else has
-  // changed it. Another member or time also plans a cancelled one anew.
+  // changed it. Another patient, member or time also plans a cancelled one anew.
   Result<> save(const Deployment& deployment, const DeploymentRow& read = {});
   // Whoever opens the form of a visit that looks cancelled does not mean one that is planned again.
   Result<> expect_status(const DeploymentRow& seen) const;

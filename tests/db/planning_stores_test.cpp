@@ -183,6 +183,9 @@ TEST_F(PlanningStores, AVisitLeavesItsStatusBehindWhenItMoves) {
   noted.notes = "Krankenhaus";
   ASSERT_TRUE(deployments.save(noted, *take(deployments.row_of(noted.id))));
   EXPECT_EQ(value("SELECT status || notes FROM deployments"), "storniertKrankenhaus");
+  noted.patient_id = 2;
+  ASSERT_TRUE(deployments.save(noted, *take(deployments.row_of(noted.id))));
+  EXPECT_EQ(value("SELECT status FROM deployments"), "geplant");
 }
 
 TEST_F(PlanningStores, AConfirmationHoldsOnlyWithItsVisit) {
