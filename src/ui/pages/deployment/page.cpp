@@ -269,8 +269,9 @@ class DeploymentPage : public Page {
   bool swap(const DeploymentRow& target, std::int64_t dropped) {
     if (dropped == target.id || dropped != dragged_.id) return false;
     changed(with_store(&DeploymentDb::swap_times, dragged_, target),
-            fmt::format("Zeiten getauscht: {} {}, {} {}.", listing_.patient_of(dragged_), target.start_time,
-                        listing_.patient_of(target), dragged_.start_time));
+            fmt::format("Zeiten getauscht: {} am {} um {}, {} am {} um {}.", listing_.patient_of(dragged_),
+                        dragged_.service_date, target.start_time, listing_.patient_of(target), target.service_date,
+                        dragged_.start_time));
     return true;
   }
 
