@@ -66,6 +66,9 @@ TEST_F(TiPage, AsksAndSendsInTheSimulation) {
   EXPECT_TRUE(shows("Pflegebericht gesendet. ID: KIM-") && shows(" (Simulation)"));
   click("OK");
   EXPECT_TRUE(shows("KESTROWANDELIN-001 → praxis : Pflegebericht Eva Klein <b> vom "));
+  folder.database().exec("UPDATE ti_config SET telematik_id = '3-1'");
+  expect_told("Pflegebericht senden", "Pflegebericht gesendet. ID: KIM-");
+  EXPECT_TRUE(shows("] 3-1 → praxis : "));
 
   click("ePA (Akte)");
   type("Patienten-ID (z.B. 1, 2, 3…)", "1");

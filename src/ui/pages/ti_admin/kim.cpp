@@ -1,3 +1,4 @@
+#include "base/text.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/excerpt.h"
 #include "ui/pages/ti_admin/tabs.h"
@@ -8,7 +9,13 @@ namespace {
 using namespace ui::kit;
 using business::ti_abstraction::KimMessage;
 
-constexpr char sender[] = "KESTROWANDELIN-001";
+// Answers go to the Telematik-ID that a report names: one's own, once it is stored.
+Result<std::string> sender() {
+  return business::ti_abstraction::TiEngine::get_config().map([](const models::ti::TiConfig& config) {
+    const std::string_view own = base::text::trim(config.telematik_id);
+    return std::string(own.empty() ? "KESTROWANDELIN-001" : own);
+  });
+}
 
 Item line_of(const KimMessage& message) {
   return text(rich("[{}] <b>{}</b> → {} : {} | {} KB", excerpt(message.sent_at), excerpt(message.sender_telematik_id),
@@ -44,7 +51,8 @@ class KimTab : public Tab {
     backend_.send(
         {recipient_, patient_, send_},
         [recipient = recipient_.typed(), patient = *patient_.id()](const KonnektorAdapter& adapter) {
-          return adapter.send_kim_nursing_report(sender, recipient, patient);
+          return sender().and_then(
+              [&](const std::string& own) { return adapter.send_kim_nursing_report(own, recipient, patient); });
         },
         on(&KimTab::sent));
   }
