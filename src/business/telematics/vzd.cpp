@@ -2,6 +2,8 @@
 
 #include "base/http.h"
 #include "base/json.h"
+#include "base/refusal.h"
+#include "base/text.h"
 
 namespace business::vzd {
 
@@ -31,9 +33,12 @@ base::Result<std::optional<VzdEntry>> VzdClient::lookup(const std::string& telem
     if (!entry.is_object()) return fail("VZD-Eintrag ist kein Objekt");
     const auto text = [&](const char* name) { return base::json::text_of(entry, name); };
     if (text("telematikID") != telematik_id) continue;
+    // It would replace a known contact's name and address.
+    if (base::text::trim(text("displayName")).empty()) return fail("VZD-Eintrag ohne Namen");
     return VzdEntry{telematik_id,      text("displayName"),   text("organization"), text("domainID"),
                     text("entryType"), text("streetAddress"), text("postalCode"),   text("localityName")};
   }
+  if (const auto reason = base::refusal_in(answer->body)) return fail("VZD meldet Fehler: " + *reason);
   return std::nullopt;
 }
 

@@ -71,11 +71,13 @@ TEST(KimAddressBook, AsksTheDirectory) {
   EXPECT_EQ(answered(R"([{"telematikID":"3 10"}])"), "Telematik-ID im VZD nicht gefunden.");
   EXPECT_EQ(answered("[1]"), "VZD-Abfrage fehlgeschlagen: VZD-Eintrag ist kein Objekt");
   EXPECT_EQ(answered("1"), "VZD-Abfrage fehlgeschlagen: unerwartete VZD-Antwort");
+  EXPECT_EQ(answered(R"({"error":"Wartung"})"), "VZD-Abfrage fehlgeschlagen: VZD meldet Fehler: Wartung");
   EXPECT_EQ(answered("", 500), "VZD-Abfrage fehlgeschlagen: VZD antwortete mit HTTP 500 Internal Server Error");
   EXPECT_EQ(found(), "");
 
   answered(
       R"([{}, {"telematikID":"3 1","displayName":"Haus Über See","organization":"PFLEGEdienst","domainID":"Kim.De"}])");
+  EXPECT_EQ(answered(R"({"telematikID":"3 1"})"), "VZD-Abfrage fehlgeschlagen: VZD-Eintrag ohne Namen");
   EXPECT_EQ(found(), "[3 1 Haus Über See pflegedienst haus-über-see@Kim.De]");
   answered(R"({"telematikID":"3 1","displayName":"Kasse"})");
   EXPECT_EQ(found(), "[3 1 Kasse krankenkasse 3 1]");
