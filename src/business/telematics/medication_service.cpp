@@ -12,6 +12,7 @@
 #include "business/telematics/fhir.h"
 #include "db/patient_db.h"
 #include "db/with_store.h"
+#include "models/person.h"
 
 namespace business::medication_service {
 namespace {
@@ -145,6 +146,18 @@ std::optional<Patient> patient_with(const std::string& number) {
 }
 
 std::string insurance_number(std::string_view written) { return text::lower(base::digits::without_blanks(written)); }
+
+// One word of the first name and one of the last are enough: titles and further names are often left out.
+bool may_be_named(const std::string& written, const Patient& patient) {
+  const auto words = [](const std::string& name) {
+    return text::listed(text::replace_all(models::person::letters(name), "-", " "), ' ');
+  };
+  const auto known = words(written);
+  return known.empty() || std::ranges::all_of(std::array{patient.first_name, patient.last_name}, [&](const auto& part) {
+           const auto own = words(part);
+           return own.empty() || std::ranges::find_first_of(own, known) != own.end();
+         });
+}
 
 // Earlier documents were filed under whatever was typed, with its blanks.
 std::vector<std::string> numbers_of(const Patient& patient, const std::string& typed) {
@@ -345,6 +358,9 @@ Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t pa
             {fmt::format("Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer "
                          "({}, nicht {}).",
                          prescription.patient_insurance_id, patient->insurance_id)});
+      if ((own.empty() || named.empty()) && patient && !may_be_named(prescription.patient_name, *patient))
+        throw base::Failure({fmt::format("Nicht übernommen: Ein eRezept nennt einen anderen Patienten ({}, nicht {}).",
+                                         prescription.patient_name, models::person::full_name(*patient))});
       entries.push_back(from_erezept(prescription));
     }
     return entries;

@@ -347,14 +347,18 @@ TEST_F(Gateway, GetsAPlanMadeOfItsPrescriptions) {
 TEST_F(Gateway, MayNotPassOffAnotherPatientsMedication) {
   using namespace medication_service;
   support::store_insured("Groß", "B 987654321");
-  for (const auto& [number, expected] : {std::pair("b987654321", "(no error)"),
-                                         {"", "(no error)"},
-                                         {"A123456789",
-                                          "Nicht übernommen: Die eRezepte gehören zu einer anderen "
-                                          "Versichertennummer (A123456789, nicht B987654321)."}}) {
-    server.answer("GET /erezept?patientId=2",
-                  as_json(std::vector{ERezeptRecord{.patient_insurance_id = number, .medication = "Tee"}}));
-    EXPECT_EQ(refusal(load_prescribed(adapter(), 2)), expected);
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"b987654321", "", "(no error)"},
+      {"B987654321", "E. M. Neu", "(no error)"},
+      {"", "", "(no error)"},
+      {"", "GROSS-Meier, Dr. Eva", "(no error)"},
+      {"", "Hans Groß", "Nicht übernommen: Ein eRezept nennt einen anderen Patienten (Hans Groß, nicht Eva Groß)."},
+      {"A123456789", "Eva Groß",
+       "Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer (A123456789, nicht B987654321)."}};
+  for (const auto& [number, name, expected] : cases) {
+    const ERezeptRecord tea{.patient_insurance_id = number, .patient_name = name, .medication = "Tee"};
+    server.answer("GET /erezept?patientId=2", as_json(std::vector{tea}));
+    EXPECT_EQ(refusal(load_prescribed(adapter(), 2)), expected) << name;
   }
 
   const auto plan = [](const char* owner, const char* medicine, const char* uploaded_at) {
