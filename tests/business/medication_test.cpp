@@ -417,6 +417,8 @@ TEST_F(MedicationPlan, ANoticeGoesWithItsDoseAndComesAnewWithAChangedMedicine) {
   add({.patient_id = 1, .name = "Marcumar", .timing = "1-0-0"});
   EXPECT_EQ(announced(at("09:00")), "med-1-3 ");
   EXPECT_EQ(announced(at("10:30")), "") << "it stays when its time is over";
+  engine = ReminderEngine(engine.announced());
+  EXPECT_EQ(announced(at("10:30")), "med-1-3 ") << "also for the next shift";
   change("dosage = '1/4'");
   EXPECT_EQ(announced(at("10:31")), "-med-1-3 med-1-3 ");
   change("updated_at = 'gestern'");

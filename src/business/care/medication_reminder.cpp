@@ -82,7 +82,7 @@ base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announce
 }
 
 Doses ReminderEngine::announced() const {
-  Doses announced;
+  Doses announced = announced_before_;
   for (const auto& [medicine, open] : shown_) announced.insert(open.dose);
   return announced;
 }
@@ -90,6 +90,7 @@ Doses ReminderEngine::announced() const {
 std::vector<std::string> ReminderEngine::withdraw(const std::vector<OpenDose>& due) {
   std::map<Dose, const OpenDose*> still_due;
   for (const OpenDose& open : due) still_due.emplace(open.dose, &open);
+  std::erase_if(announced_before_, [&](const Dose& dose) { return !still_due.contains(dose); });
   std::vector<std::string> withdrawn;
   std::erase_if(shown_, [&](const auto& shown) {
     const OpenDose& open = shown.second;

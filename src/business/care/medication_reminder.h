@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/dates.h"
@@ -57,7 +58,10 @@ base::Result<std::vector<OpenDose>> find_due(base::dates::DateTime now, const Do
 // given or its medicine saved. What is still open then is announced anew, with the new words.
 class ReminderEngine {
  public:
-  // Whose notices stand on the desktop.
+  // What had been announced by an earlier one is announced anew while it is open, though its time may be over.
+  explicit ReminderEngine(Doses announced_before = {}) : announced_before_(std::move(announced_before)) {}
+
+  // Whose notices stand on the desktop, or are to stand there again.
   Doses announced() const;
   // The ids of the notices that no longer hold, given all that is due.
   std::vector<std::string> withdraw(const std::vector<OpenDose>& due);
@@ -66,7 +70,7 @@ class ReminderEngine {
 
  private:
   std::map<std::int64_t, OpenDose> shown_;  // by their medicine, whose later notice replaces the earlier one
-  Doses sent_;
+  Doses sent_, announced_before_;
 };
 
 }  // namespace business::medication_reminder

@@ -32,6 +32,7 @@ class Check : public sigc::trackable {
   }
 
   void close() {
+    left_open_ = engine_.announced();
     withdraw_all_but({});
     app_.reset();
   }
@@ -69,7 +70,8 @@ class Check : public sigc::trackable {
 
   Gtk::ApplicationWindow& window_;
   Glib::RefPtr<Gtk::Application> app_;  // until the window closes
-  ReminderEngine engine_;
+  static inline Doses left_open_;       // by whoever logged out, for the next shift
+  ReminderEngine engine_{left_open_};
   background::Latest latest_;
   Due due_;
   std::size_t next_ = 0, sent_ = 0;
