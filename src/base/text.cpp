@@ -12,11 +12,12 @@ struct Free {
 };
 using Owned = std::unique_ptr<char, Free>;
 
-Owned folded(std::string_view text) {
+Owned normalized(std::string_view text, GNormalizeMode mode) {
   const std::string sound = valid(text);
-  const Owned normal(g_utf8_normalize(sound.data(), static_cast<gssize>(sound.size()), G_NORMALIZE_ALL));
-  return Owned(g_utf8_casefold(normal.get(), -1));
+  return Owned(g_utf8_normalize(sound.data(), static_cast<gssize>(sound.size()), mode));
 }
+
+Owned folded(std::string_view text) { return Owned(g_utf8_casefold(normalized(text, G_NORMALIZE_ALL).get(), -1)); }
 
 bool starts_character(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) != 0x80; }
 
@@ -69,6 +70,16 @@ std::string lower(std::string_view text) {
     lowered.append(bytes, static_cast<std::size_t>(g_unichar_to_utf8(g_unichar_tolower(g_utf8_get_char(at)), bytes)));
   }
   return lowered;
+}
+
+std::string without_accents(std::string_view text) {
+  std::string plain;
+  const Owned apart = normalized(text, G_NORMALIZE_DEFAULT);
+  for (const char *at = apart.get(), *next; *at; at = next) {
+    next = g_utf8_next_char(at);
+    if (!g_unichar_ismark(g_utf8_get_char(at))) plain.append(at, next);
+  }
+  return plain;
 }
 
 std::string valid(std::string_view text) {

@@ -5,6 +5,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -18,13 +19,22 @@ inline constexpr auto full_name = [](const auto& person) { return person.first_n
 // "Alt, Eva"
 inline constexpr auto listed_name = [](const auto& person) { return person.last_name + ", " + person.first_name; };
 
-// For comparing and finding names: the same for "Groß, Eva" and "GROSS  eva". Capitals make "SS" of "ß" and "I" of "ı",
-// and people type an accent for an apostrophe.
+// For comparing and finding names: the same for "Groß, Eva-Mia" and "GROSS  eva mia". Capitals make "SS" of "ß" and "I"
+// of "ı", people type an accent for an apostrophe, and no German keyboard has the letters of "Şahin" or "Pawłowski".
 inline std::string letters(std::string_view name) {
-  using base::text::replace_all;
-  std::string small = replace_all(replace_all(base::text::lower(name), "ß", "ss"), "ı", "i");
-  for (const char* apostrophe : {"’", "´", "`"}) small = replace_all(small, apostrophe, "'");
-  return base::text::join(base::text::listed(replace_all(small, ",", " "), ' '), " ");
+  std::string small = base::text::without_accents(base::text::lower(name));
+  for (const auto& [letter, plain] : {std::pair("ß", "ss"),
+                                      {"ı", "i"},
+                                      {"ł", "l"},
+                                      {"đ", "d"},
+                                      {"ø", "o"},
+                                      {"’", "'"},
+                                      {"´", "'"},
+                                      {"`", "'"},
+                                      {",", " "},
+                                      {"-", " "}})
+    small = base::text::replace_all(small, letter, plain);
+  return base::text::join(base::text::listed(small, ' '), " ");
 }
 
 // Of all patients, or of all members of staff, those who share their name with another one. Wherever somebody is known
