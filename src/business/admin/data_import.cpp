@@ -113,13 +113,14 @@ class Stored {
   }
 
   // Whoever makes a new record of a copied one copies its token, too. People marry, and birth dates are corrected, but
-  // nobody gets another of both.
-  bool is_of_somebody_else(const Identity& record) const {
+  // nobody gets another of both. Twins differ in one thing alone, and only the document that has both can tell.
+  bool is_of_somebody_else(const Identity& record, bool repeated) const {
     const auto rows = by_mark_.find(record.mark);
     const auto parts = base::text::split(record.name, '\n');
     const auto is_other = [&](const Row& row) {
       const auto own = base::text::split(row.name, '\n');
-      return std::ranges::count_if(parts, [&](const std::string& part) { return !std::ranges::count(own, part); }) > 1;
+      return std::ranges::count_if(parts, [&](const std::string& part) { return !std::ranges::count(own, part); }) >
+             (repeated ? 0 : 1);
     };
     return !record.mark.empty() && rows != by_mark_.end() && std::ranges::all_of(rows->second, is_other);
   }
@@ -158,14 +159,16 @@ struct Import {
   template <class Store, class Record>
   std::size_t write_all(Store& store, Stored stored, std::vector<Record> records) {
     std::size_t written = 0;
-    std::set<std::string> tokens;
+    std::multiset<std::string> tokens;
+    if constexpr (has_token<Record>)
+      for (const Record& record : records) tokens.insert(record.sync_token.value_or(""));
     for (Record& record : records) {
       if (progress.stopped()) throw Failure({"Abgebrochen"});
       Identity identity = identity_of(record);
       // A token stands for one person, even where a document repeats it.
-      if (has_token<Record> && !identity.mark.empty() && !tokens.insert(identity.mark).second)
-        stored = Stored(take(store.get_all()));
-      if (has_token<Record> && stored.is_of_somebody_else(identity)) identity.mark.clear();
+      const bool repeated = !identity.mark.empty() && tokens.count(identity.mark) > 1;
+      if (repeated) stored = Stored(take(store.get_all()));
+      if (has_token<Record> && stored.is_of_somebody_else(identity, repeated)) identity.mark.clear();
       const std::optional<std::int64_t> row = stored.claim(identity);
       if constexpr (has_token<Record>) {
         if (row || identity.mark.empty()) record.sync_token.reset();

@@ -188,14 +188,11 @@ TEST_F(Transfer, WithoutATokenNameAndBirthDateDecideAndARefusalIsANote) {
 }
 
 TEST_F(Transfer, PatientsWhoWereWrittenIntoCopiesOfAnotherAreNew) {
-  auto copied = take(db::with_store(&db::patient_db::PatientDb::get_by_id, 1)).value(), anna = copied, berta = copied;
-  const auto rename = [](auto& patient, const char* first_name, const char* birth_date) {
-    patient.first_name = first_name;
-    patient.birth_date = *base::dates::parse_date(birth_date);
-  };
-  rename(anna, "Anna", "1940-01-01");
-  rename(berta, "Berta", "1941-01-01");
-  const Json document{{"export_date", ""}, {"version", "9"}, {"patients", base::json::write(std::vector{anna, berta})}};
+  auto copied = take(db::with_store(&db::patient_db::PatientDb::get_by_id, 1)).value(), anna = copied, twin = copied;
+  anna.first_name = "Anna";
+  anna.birth_date = *base::dates::parse_date("1940-01-01");
+  twin.first_name = "Berta";
+  const Json document{{"export_date", ""}, {"version", "9"}, {"patients", base::json::write(std::vector{anna, twin})}};
   const fs::path file = written(document.dump());
   EXPECT_EQ(take(DataImporter::import_with_strategy(file, Overwrite)).created.size(), 2u);
   EXPECT_EQ(take(DataImporter::import_with_strategy(file, Overwrite)).updated.size(), 2u);
