@@ -131,14 +131,18 @@ TEST_F(AdminPages, AfterARestoreAnotherAccountMustLogIn) {
 }
 
 TEST_F(AdminPages, ABackupThatHasBegunOutlastsTheProgramsLastWindow) {
+  for (const char* button : {"Backup erstellen", "Auto-Backup aktivieren"}) {
+    open("backup");
+    SQLite::Database busy = screen.folder.database();
+    busy.exec("DROP TABLE backup_history; BEGIN IMMEDIATE");  // it waits where it makes the table anew
+    Screen::click(button);
+    screen.state.get_window()->close();
+    Glib::signal_timeout().connect_once([&] { busy.exec("ROLLBACK"); }, 50);
+    ui::background::end();
+    EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "1") << button;
+  }
   open("backup");
-  SQLite::Database busy = screen.folder.database();
-  busy.exec("DROP TABLE backup_history; BEGIN IMMEDIATE");  // it waits where it makes the table anew
-  Screen::click("Backup erstellen");
-  screen.state.get_window()->close();
-  Glib::signal_timeout().connect_once([&] { busy.exec("ROLLBACK"); }, 50);
-  ui::background::end();
-  EXPECT_EQ(value("SELECT COUNT(*) FROM backup_history"), "1");
+  run("Auto-Backup aktivieren");  // off again, since it belongs to the program
 }
 
 TEST_F(AdminPages, AutomaticBackupsOutlastALogoutAndEndWithTheirSwitch) {

@@ -124,8 +124,7 @@ Result<BackupRecord> BackupManager::create_backup(const std::string& note, const
   });
 }
 
-Result<std::optional<BackupRecord>> BackupManager::create_due_backup(unsigned every_hours,
-                                                                     const base::Progress& progress) {
+Result<std::optional<BackupRecord>> BackupManager::create_due_backup(unsigned every_hours) {
   return attempt([&]() -> std::optional<BackupRecord> {
     // One that a wrong clock has dated to some later year is not recent.
     const auto is_recent = [&](const BackupRecord& backup) {
@@ -133,7 +132,7 @@ Result<std::optional<BackupRecord>> BackupManager::create_due_backup(unsigned ev
     };
     if (std::ranges::any_of(take(list_backups()), is_recent)) return std::nullopt;
     expect_room_for_two();
-    return take(create_backup(fmt::format("Auto-Backup (alle {} h)", every_hours), progress));
+    return take(create_backup(fmt::format("Auto-Backup (alle {} h)", every_hours)));
   });
 }
 

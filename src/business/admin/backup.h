@@ -21,8 +21,7 @@ class BackupManager {
   static base::Result<BackupRecord> create_backup(const std::string& note, const base::Progress& progress = {});
   // For whoever looks from time to time: makes one where none of the last so many hours is there. It is refused where
   // less than the database's size would stay free, since a full disk stores nothing.
-  static base::Result<std::optional<BackupRecord>> create_due_backup(unsigned every_hours,
-                                                                     const base::Progress& progress = {});
+  static base::Result<std::optional<BackupRecord>> create_due_backup(unsigned every_hours);
   // Newest first, without those whose file is not here: the list of a database that was restored names others.
   static base::Result<std::vector<BackupRecord>> list_backups();
   // The row, and its file if that lies among the backups: rows can come from anybody's database.

@@ -57,9 +57,10 @@ class Schedule {
     looking_ = true;
     background::run(
         owner_,
-        [every_hours = hours](const base::Progress& progress) {
+        [every_hours = hours] {
           db::restore_stamp::remember(std::nullopt);  // it saves what is stored, whatever the windows show
-          return BackupManager::create_due_backup(every_hours, progress);
+          // It can fall due, or be switched on, just before somebody closes the last window: that does not stop it.
+          return BackupManager::create_due_backup(every_hours);
         },
         sigc::mem_fun(*this, &Schedule::note));
     return true;
