@@ -250,6 +250,7 @@ int run(int argc, char** argv) {
 
   std::optional<fs::path> damaged;
   const AppState state = open_or_recover(data_dir::db_path(), damaged);
+  db::never_begin_live_anew();
   strip_leftover_demo_rows();
   if (!screen) return 1;
   state.set_app(app);

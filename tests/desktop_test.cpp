@@ -152,6 +152,10 @@ TEST_F(Desktop, SetsALogAsideWhoseDatabaseIsGone) {
   const auto kept = set_aside();
   ASSERT_EQ(kept.size(), 2) << errors;
   EXPECT_EQ(content(kept[1]), "the last week");
+  // Nor may anything be begun anew where a disk is taken away while people work.
+  fs::remove(folder.path() / "kestrowandelin.db");
+  EXPECT_EQ(end(), 0);
+  EXPECT_FALSE(fs::exists(folder.path() / "kestrowandelin.db"));
 }
 
 TEST_F(Desktop, OpensNothingWhereOneOfTheFilesMayNotBeWritten) {

@@ -1,5 +1,7 @@
 #include "db/database.h"
 
+#include <atomic>
+
 #include <fmt/format.h>
 #include <sqlite3.h>
 
@@ -13,6 +15,8 @@ namespace {
 
 // Before anything can open a connection, tests and tools included.
 const bool locks_last = (file_locks::outlast_other_readers(), true);
+
+std::atomic<bool> live_has_begun = false;
 
 }  // namespace
 
@@ -31,17 +35,21 @@ base::Error error_of(const std::exception& thrown) {
 
 Result<Connection> open_connection(const std::filesystem::path& file) {
   return attempt([&] {
-    const int flags = SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE | SQLite::OPEN_URI | SQLite::OPEN_NOMUTEX;
+    const bool is_live = file == data_dir::db_path();
+    int flags = SQLite::OPEN_READWRITE | SQLite::OPEN_URI | SQLite::OPEN_NOMUTEX;
+    if (!is_live || !live_has_begun) flags |= SQLite::OPEN_CREATE;
     auto connection = std::make_unique<SQLite::Database>(file.string(), flags);
     sqlite3_extended_result_codes(connection->getHandle(), 1);
     connection->setBusyTimeout(5000);
     connection->exec("PRAGMA foreign_keys = ON");
     // Long lists would otherwise be sorted in a temporary file, which takes longer and leaves patients on the disk.
     connection->exec("PRAGMA temp_store = MEMORY");
-    if (file == data_dir::db_path()) restore_stamp::watch(*connection);
+    if (is_live) restore_stamp::watch(*connection);
     return connection;
   });
 }
+
+void never_begin_live_anew() { live_has_begun = true; }
 
 bool has_table(SQLite::Database& connection, const std::string& table) {
   return query(connection, "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?1", table).executeStep();

@@ -51,6 +51,10 @@ auto attempt(Work&& work) {
 // A connection belongs to the thread that opened it.
 Result<Connection> open_connection(const std::filesystem::path& file);
 
+// For the program once it has opened its database. That may go while people work, as with a disk that is taken away. In
+// an empty one in its place nobody would have to log in, and what they enter would be lost when the disk is back.
+void never_begin_live_anew();
+
 // Statements that belong together: all of them or, unless it is committed, none. It takes the write lock at once, since
 // SQLite refuses to wait for it in a transaction that has read something.
 class Transaction : public SQLite::Transaction {
