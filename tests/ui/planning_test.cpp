@@ -325,10 +325,13 @@ TEST_F(PlanningPages, WhoeverIsLoggedInConfirmsTheVisit) {
   plan(1, 1, today, "00:00", "00:10");
   log_in("admin");
   const std::string user = state.get_current_user()->display_name;
+  database.exec(
+      "INSERT INTO visit_confirmations (deployment_id, patient_id, visit_date, confirmed_by, notes) "
+      "SELECT 1, 1, service_date, 'Bernd Schulz', 'Gestürzt' FROM deployments");  // he took it back
   open("deployment");
   finish_work();
   click("Bestätigen");
-  EXPECT_EQ(typed("Bestätigt von:"), user);
+  EXPECT_EQ(typed("Bestätigt von:") + typed("Notizen:"), user);
   click("Besuch bestätigen");
   state.set_current_patient_id(1);
   open("patient_detail");

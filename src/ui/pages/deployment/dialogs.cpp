@@ -104,6 +104,8 @@ class ConfirmForm : public FormWindow {
     if (!status_.report(earlier, {}, {}) || !*earlier) return;
     earlier_ = *earlier;
     if (earlier_->visit_date != visit.service_date || earlier_->patient_id != visit.patient_id) return;
+    // What somebody else took back was a mistake, such as the spouse's visit.
+    if (visit.status != models::deployment::done && earlier_->confirmed_by != user) return;
     confirmed_by_.set(earlier_->confirmed_by);
     notes_.set(earlier_->notes);
   }
