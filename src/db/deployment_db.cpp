@@ -204,10 +204,7 @@ Result<> DeploymentDb::swap_times(const DeploymentRow& one, const DeploymentRow&
 
 Result<> DeploymentDb::remove(const DeploymentRow& seen) {
   return change(seen, [&] {
-    // Without the visit, nothing would tell any more that what was confirmed did not take place.
-    execute(*connection_, R"(DELETE FROM visit_confirmations WHERE deployment_id = ?1 AND
-        (patient_id, visit_date, ?2) <> (SELECT patient_id, service_date, status FROM deployments WHERE id = ?1))",
-            seen.id, models::deployment::done);
+    remove_withdrawn_confirmations(*connection_, "id", seen.id);
     execute(*connection_, "DELETE FROM deployments WHERE id = ?1", seen.id);
   });
 }
@@ -276,6 +273,16 @@ Result<std::vector<DeploymentRow>> DeploymentDb::rows_of(const std::string& day,
               fmt::format("{} WHERE service_date = ?3 AND {} ORDER BY start_time, d.id", select_rows, passing(filter)),
               filter.staff_id, filter.now, day));
   });
+}
+
+void remove_withdrawn_confirmations(SQLite::Database& connection, const char* column, std::int64_t value) {
+  execute(
+      connection,
+      fmt::format(R"(DELETE FROM visit_confirmations WHERE deployment_id IN (SELECT id FROM deployments WHERE {} = ?1)
+              AND (patient_id, visit_date, ?2) <> (SELECT patient_id, service_date, status FROM deployments
+                WHERE id = deployment_id))",
+                  column),
+      value, models::deployment::done);
 }
 
 Result<> may_be_done(const std::string& day) {

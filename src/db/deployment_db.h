@@ -75,6 +75,10 @@ class DeploymentDb {
   Connection connection_;
 };
 
+// For the transaction that deletes the visits with this value: without them, nothing would tell any more that what was
+// confirmed did not take place.
+void remove_withdrawn_confirmations(SQLite::Database& connection, const char* column, std::int64_t value);
+
 // An error that names the day where a visit of that day cannot be done, since it has not come yet.
 Result<> may_be_done(const std::string& day);
 

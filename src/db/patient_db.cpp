@@ -6,6 +6,7 @@
 #include "base/numbers.h"
 #include "base/text.h"
 #include "db/billed.h"
+#include "db/deployment_db.h"
 #include "db/name_search.h"
 #include "db/number_columns.h"
 #include "db/rows.h"
@@ -313,6 +314,8 @@ std::string told_apart(const std::string& name, std::int64_t id) {
 Result<> delete_with_records(SQLite::Database& connection, std::int64_t id) {
   return attempt([&] {
     Transaction together(connection);
+    if (has_table(connection, "deployments") && has_table(connection, "visit_confirmations"))
+      deployment_db::remove_withdrawn_confirmations(connection, "patient_id", id);
     // What refers to another table goes before it. What is not named here keeps the patient: a contact or an absence
     // was entered for a reason.
     for (const char* table : {"deployments", "medication_administrations", "invoices", "care_services", "medications",

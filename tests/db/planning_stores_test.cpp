@@ -211,6 +211,12 @@ TEST_F(PlanningStores, AConfirmationHoldsOnlyWithItsVisit) {
       take(deployments.remove(*visit));
     EXPECT_EQ(take(visits.get_visits_for_patient(1)).size(), holds) << "nor does it come back without it";
   }
+  plan(1, 2, "2025-03-04", "08:00", "09:00", "storniert");
+  database.exec(
+      "INSERT INTO visit_confirmations (deployment_id, patient_id, visit_date) "
+      "SELECT id, 2, service_date FROM deployments");
+  take(take(db::patient_db::PatientDb::open()).remove(2));
+  EXPECT_TRUE(take(visits.get_visits_for_date("2025-03-04")).empty()) << "nor without its patient";
 }
 
 TEST_F(PlanningStores, AConfirmationTellsTheCorrectedTimesAndMember) {
