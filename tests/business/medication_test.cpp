@@ -613,11 +613,13 @@ TEST_F(MedicationPlan, TheSheetSaysWhatWasPlannedAndWhenItWasLastGiven) {
   std::vector<std::string> descriptions;
   const auto rows = take(sheet_of(1, at("19:00")));
   for (const SheetRow& row : rows) descriptions.push_back(row.description);
-  EXPECT_EQ(descriptions, (std::vector<std::string>{
-                              "B · 3 mg · Dosierung: 1/4 Tablette · oral\nNotizen: PAUSE",
-                              "Z · Dosierung: 40 Tropfen  [bis 01.02.2024]\nNotizen: mit Wasser\nzuletzt 29.01. 12:00",
-                              "A · Dosierung: 5 mg  [bis 31.01.2024]  [nicht aktiv]", "D  [nicht aktiv]"}));
+  EXPECT_EQ(descriptions,
+            (std::vector<std::string>{"B · 3 mg · Dosierung: 1/4 Tablette · oral\nNotizen: PAUSE",
+                                      "Z · Dosierung: 40 Tropfen  [bis 01.02.2024]\nNotizen: mit Wasser\nzuletzt "
+                                      "29.01. 12:00: C · Dosierung: 20 Tropfen",
+                                      "A · Dosierung: 5 mg  [bis 31.01.2024]  [nicht aktiv]", "D  [nicht aktiv]"}));
   EXPECT_EQ(rows[1].last->notes, "Mittags · C · Dosierung: 20 Tropfen · Geplant: 12:00 · 0-20-0 · Notizen: mit Wasser");
   database.exec("DELETE FROM medication_administrations WHERE id = 1");
-  EXPECT_TRUE(take(sheet_of(1, at("19:00")))[1].description.ends_with("zuletzt 23.12.2023 12:00"));
+  EXPECT_TRUE(
+      take(sheet_of(1, at("19:00")))[1].description.ends_with("zuletzt 23.12.2023 12:00: C · Dosierung: 20 Tropfen"));
 }

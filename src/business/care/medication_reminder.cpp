@@ -66,7 +66,7 @@ base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announce
       };
       const Notice plain = notice("");
       open.push_back({dose, saved_at + plain.title + plain.body,
-                      given.empty() ? plain : notice(medication_sheet::last_given(given.back(), today)),
+                      given.empty() ? plain : notice(medication_sheet::last_given(given.back(), medication, today)),
                       fmt::format("{} — {} (Patient {}) um {}", medication.name, medication.dosage,
                                   medication.patient_id, label)});
     }

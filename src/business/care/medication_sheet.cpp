@@ -24,7 +24,7 @@ std::string describe(const SheetRow& row, Date today) {
   const Medication& medication = row.medication;
   std::string text = medication.structured_summary() + medication.validity_marks(today);
   if (!medication.notes.empty()) text += "\nNotizen: " + medication.notes;
-  if (row.last) text += "\n" + last_given(*row.last, today);
+  if (row.last) text += "\n" + last_given(*row.last, medication, today);
   return text;
 }
 
@@ -41,6 +41,16 @@ std::optional<std::size_t> slot_of(const MedicationAdministration& dose) {
   const std::string word = dose.notes ? dose.notes->substr(0, dose.notes->find(' ')) : "";
   const auto slot = std::ranges::find(day_slots, word, &medication_timing::DaySlot::word);
   return slot == day_slots.end() ? std::nullopt : std::optional<std::size_t>(slot - day_slots.begin());
+}
+
+// What was given, where the plan says something else by now; an older dose does not tell.
+std::string given_instead(const MedicationAdministration& dose, const Medication& medication) {
+  const auto slot = slot_of(dose);
+  const std::string before = slot ? std::string(day_slots.at(*slot).word) + " · " : "";
+  if (!slot || !dose.notes->starts_with(before)) return "";
+  const std::string given = dose.notes->substr(before.size());
+  const std::string what = given.substr(0, std::min(given.find(" · Geplant: "), given.find(" · Notizen: ")));
+  return what == medication.structured_summary() ? "" : what;
 }
 
 // Which doses fill the slots of a day. One without a slot's word fills all.
@@ -162,11 +172,12 @@ PerSlot<bool> settled_on(Date day, const Medication& medication, const std::vect
   return settled;
 }
 
-std::string last_given(const MedicationAdministration& dose, Date today) {
+std::string last_given(const MedicationAdministration& dose, const Medication& medication, Date today) {
   const DateTime moment = second_of(dose.administered_at);
   std::string text = base::dates::shown(moment);
   if (base::dates::day_of(moment).year() == today.year()) text.erase(6, 4);
-  return "zuletzt " + text;
+  const std::string other = given_instead(dose, medication);
+  return "zuletzt " + text + (other.empty() ? "" : ": " + other);
 }
 
 base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime now) {

@@ -51,8 +51,9 @@ bool is_due_on(base::dates::Date day, const Medication& medication, const std::v
 PerSlot<bool> settled_on(base::dates::Date day, const Medication& medication,
                          const std::vector<MedicationAdministration>& doses);
 
-// "zuletzt 28.12. 07:33", with the year where it is another one.
-std::string last_given(const MedicationAdministration& dose, base::dates::Date today);
+// "zuletzt 28.12. 07:33", with the year where it is another one, and with what was given where the plan was changed
+// since: "…: Marcumar · 3 mg".
+std::string last_given(const MedicationAdministration& dose, const Medication& medication, base::dates::Date today);
 
 // Before a dose is recorded under a slot, two things may have to be asked.
 //
