@@ -44,13 +44,15 @@ base::Result<std::size_t> import_payers(const std::filesystem::path& file) {
     const auto payers = take(kostentraeger::parse(bytes, kostentraeger::erkenne_format(bytes)), "Kostenträgerdatei: ");
     const std::string today = base::dates::format(base::dates::today());
     std::vector<KimContact> contacts;
-    for (const auto& payer : payers)
+    for (const auto& payer : payers) {
+      if (payer.name.empty()) continue;  // it would take a known payer's name away
       contacts.push_back({.telematik_id = "IK:" + payer.ik,
                           .name = payer.name,
                           .organization = payer.name,
                           .contact_type = "krankenkasse",
                           .ik_number = payer.ik,
                           .verified_at = today});
+    }
     KimRegistry book = take(KimRegistry::open(), "Datenbank: ");
     take(book.upsert_each(contacts), "Speichern: ");
     return contacts.size();

@@ -14,7 +14,7 @@ using db::kim_registry::KimRegistry;
 // Asks the directory service who has that Telematik-ID.
 base::Result<> add_from_directory(std::string_view telematik_id);
 
-// Takes every payer of the insurers' file, and says how many it lists.
+// Takes every payer that the insurers' file names, and says how many they are.
 base::Result<std::size_t> import_payers(const std::filesystem::path& file);
 
 }  // namespace business::kim_registry

@@ -48,7 +48,7 @@ TEST(KimAddressBook, TakesThePayersOfAFileUpToOneThatIsRefused) {
   };
   EXPECT_TRUE(refusal(import("111111111;Alt\n2;Falsch")).starts_with("Kostenträgerdatei: Zeile 2"));
   EXPECT_EQ(found(), "");
-  EXPECT_EQ(import("111111111;Alt\n222222222;Zeta\n111111111;alpha"), 3U);
+  EXPECT_EQ(import("111111111;Alt\n222222222;Zeta\n111111111;alpha\n222222222"), 3U);
   EXPECT_EQ(found(), "[IK:222222222 Zeta krankenkasse ][IK:111111111 alpha krankenkasse ]");
   EXPECT_EQ(found("ZET"), found("222222222"));
   EXPECT_EQ(found("22222222"), "");
