@@ -49,7 +49,10 @@ std::optional<std::string> refusal_in_text(const std::string& said) {
   if (read.find("<html") != read.npos || read.find("<!doctype html") != read.npos)
     return "eine Webseite statt einer Quittung";  // a proxy's login, or a wrong address
   const bool is_soap_fault = read.find(":fault>") != read.npos || read.find("</fault>") != read.npos;
-  if (read.starts_with("error") || read.starts_with("fehler") || is_soap_fault) return said;
+  // An XML document, with or without its declaration, that is nothing but an error.
+  const std::string root = read.substr(read.starts_with("<?") ? std::min(read.find('<', 1), read.size()) : 0);
+  const bool is_error_document = root.starts_with("<error>") || root.starts_with("<error ");
+  if (read.starts_with("error") || read.starts_with("fehler") || is_soap_fault || is_error_document) return said;
   return std::nullopt;
 }
 
