@@ -332,6 +332,12 @@ TEST_F(PatientsPage, RefusesTheNameOfOneInsurerWithTheNumberOfAnother) {
   screen.click("Speichern");
   const std::string stored = "SELECT insurance_id || insurance_name || insurance_company_id || phone FROM patients";
   EXPECT_EQ(support::value(database, stored), "A123456780aok nord & west109519005");
+  choose_in_row("Klein, Eva", "Bearbeiten");
+  screen.click("Versicherung");
+  screen.type("Name der Krankenkasse", "Neue Kasse");  // no payer yet
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Die IK-Nummer 109519005 gehört zu „AOK Nord & West“, nicht zu „Neue Kasse“."));
+  screen.click("Abbrechen");
   // What became contradictory later keeps nobody from mending something else.
   database.exec(
       "UPDATE payers SET ik_number = '19' WHERE id = 1; UPDATE payers SET ik_number = '109519005' WHERE id = 2");

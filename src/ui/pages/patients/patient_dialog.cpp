@@ -211,7 +211,17 @@ class PatientForm : public FormWindow {
     const auto insurer = [](const Patient& of) { return std::tie(of.insurance_company_id, of.insurance_name); };
     if (insurer(patient) == insurer(opened_)) return {};
     const auto payers = with_store(&PayerDb::get_all).value_or(std::vector<models::payer::Payer>());
-    const auto found = contradiction(payers, patient.insurance_company_id, patient.insurance_name);
+    const auto& [ik, name] = insurer(patient);
+    // Whoever moves to an insurer that is no payer yet easily leaves the former one's IK.
+    const bool moved = !name.empty() && !base::text::same_letters(name, base::text::trim(opened_.insurance_name)) &&
+                       ik == base::digits::without_blanks(opened_.insurance_company_id);
+    const auto* former = payer_of(payers, ik, "");
+    if (moved && former && !payer_of(payers, "", name))
+      return fail(
+          fmt::format("Die IK-Nummer {} gehört zu „{}“, nicht zu „{}“. Bitte berichtigen Sie eins von beiden, oder "
+                      "lassen Sie die IK-Nummer leer.",
+                      ik, former->name, name));
+    const auto found = contradiction(payers, ik, name);
     if (!found) return {};
     return fail(
         fmt::format("Der Name der Krankenkasse gehört zu „{}“ (IK: {}), die IK-Nummer {} aber zu „{}“. Bitte "
