@@ -180,6 +180,7 @@ TEST_F(PlanningPages, VisitsAreSwappedMovedFilteredAndDeleted) {
   finish_work();
   all<Gtk::DropDown>().back()->set_selected(2);
   EXPECT_TRUE(shows("[CRT]"));
+  EXPECT_TRUE(shows("Maria Becker, " + std::string(today) + ", 10:00 – 11:00: storniert.")) << "its row may be gone";
   EXPECT_FALSE(shows("Bernd Schulz -"));
   refuse("UPDATE ON deployments");
   all<Gtk::DropDown>().back()->set_selected(1);

@@ -232,8 +232,9 @@ class DeploymentPage : public Page {
                               on(&DeploymentPage::changed, Result<>(), std::string()));
   }
 
+  // Last night's visit leaves the screen once it is done, and the next patient's row takes its place.
   void set_status(const DeploymentRow& visit, const std::string& status) {
-    changed(with_store(&DeploymentDb::set_status, visit, status));
+    changed(with_store(&DeploymentDb::set_status, visit, status), fmt::format("{}: {}.", told(visit), status));
   }
 
   // Last night's visit and tonight's are often the same patient's.
