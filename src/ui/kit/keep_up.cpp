@@ -131,8 +131,13 @@ void KeepUp::show_news(const Draw& draw) {
   redraw(draw);
   shown_at_ = g_get_monotonic_time();
   compared_ = false;
-  // By then the new rows have their places, and hardly anybody has scrolled them.
-  Glib::signal_timeout().connect_once(sigc::track_object([this] { have_rows_moved(); }, *this), until_laid_out);
+  // By then the new rows have their places, and hardly anybody has scrolled them. Where a locked database has held the
+  // window meanwhile, they are seen only now: a low priority lets them be drawn first.
+  const auto seen = [this] {
+    shown_at_ = g_get_monotonic_time();
+    have_rows_moved();
+  };
+  Glib::signal_timeout().connect_once(sigc::track_object(seen, *this), until_laid_out, Glib::PRIORITY_LOW);
 }
 
 KeepUp::Tops KeepUp::tops() const {
