@@ -431,6 +431,18 @@ TEST_F(MedicationPlan, ANoticeGoesWithItsDoseAndComesAnewWithAChangedMedicine) {
   EXPECT_FALSE(find_due(at("17:01"), engine.announced()));
 }
 
+TEST_F(MedicationPlan, ADoseWhoseNoticeALaterOneReplacedIsNotAnnouncedToTheNextShift) {
+  const Medication insulin = add({.patient_id = 1, .name = "Insulin", .timing = "1-1-0"});
+  EXPECT_EQ(announced(at("07:00")), "med-1-1 ");
+  engine = ReminderEngine(engine.announced());
+  EXPECT_EQ(announced(at("10:30")), "med-1-1 ");
+  EXPECT_EQ(announced(at("12:00")), "med-1-1 ");
+  take(give(insulin, 1, "Anna", at("12:10")));
+  EXPECT_EQ(announced(at("12:11")), "-med-1-1 ");
+  engine = ReminderEngine(engine.announced());
+  EXPECT_EQ(announced(at("14:00")), "");
+}
+
 TEST_F(MedicationPlan, ADoseMarksItsOwnSlotOnItsOwnDay) {
   take(give(add({.patient_id = 1, .name = "A"}), 2, "Anna", at("18:00")));
   add({.patient_id = 1, .name = "B"});

@@ -107,6 +107,7 @@ std::optional<Notice> ReminderEngine::announce(const OpenDose& due) {
   if (!sent_.insert(due.dose).second) return std::nullopt;
   sent_.erase(sent_.begin(), sent_.lower_bound({.day = base::dates::days_after(due.dose.day, -1)}));
   shown_.insert_or_assign(due.dose.medication_id, due);
+  announced_before_.erase(due.dose);  // from now on it ends with its notice, which a later dose may replace
   fmt::print(stderr, "[MedReminder] Desktop notification: {}\n", due.log_line);
   return due.notice;
 }

@@ -57,7 +57,10 @@ class Check : public sigc::trackable {
     const std::size_t looked_far_enough = next_ + 1000, enough = sent_ + 25;
     for (; app_ && next_ < due_.size(); ++next_) {
       if (sent_ == enough || next_ == looked_far_enough) return true;
-      if (const auto notice = engine_.announce(due_[next_])) {
+      const auto notice = engine_.announce(due_[next_]);
+      // Of two that come at once with the same id, some desktops would keep the first for ever.
+      const bool is_replaced = next_ + 1 < due_.size() && due_[next_ + 1].notice.id == due_[next_].notice.id;
+      if (notice && !is_replaced) {
         const auto notification = desktop_notice::create(notice->title, notice->body);
         notification->set_priority(Gio::Notification::Priority::HIGH);
         app_->send_notification(notice->id, notification);
