@@ -143,6 +143,29 @@ std::optional<fs::path> unwritable_file(const fs::path& file) {
   return std::nullopt;
 }
 
+// What to do, where neither the folder nor its rights are to blame: people read the message out on the phone.
+std::string way_out(const base::Error& error, const fs::path& file) {
+  std::error_code unknown;
+  const fs::space_info disk = fs::space(file, unknown);
+  constexpr std::uintmax_t megabyte = 1'000'000;
+  if (error.code != 0 && !unknown && disk.capacity > 0 && disk.available < megabyte)
+    return "\n\nDie Festplatte ist voll. Löschen Sie, was Sie nicht mehr brauchen, aber nichts im Datenordner. Starten "
+           "Sie dann das Programm wieder.";
+  switch (error.code & 0xff) {
+    case SQLITE_BUSY:
+      return "\n\nWarten Sie eine Minute, und starten Sie das Programm wieder. Hilft das nicht, starten Sie den "
+             "Computer "
+             "neu.";
+    case SQLITE_CANTOPEN:
+      return fmt::format("\n\nIst die Festplatte angeschlossen, auf der diese Datei liegt?\n{}", file.string());
+    case SQLITE_IOERR:
+      return "\n\nStarten Sie den Computer neu. Kommt die Meldung wieder, ist die Festplatte wohl defekt: Kopieren Sie "
+             "dann zuerst den Datenordner auf eine andere.";
+    default:
+      return "";
+  }
+}
+
 // The state on the database; a damaged file is set aside once, as `kept`. Ends the process where there is no way to go
 // on.
 AppState open_or_recover(const fs::path& file, std::optional<fs::path>& kept) {
@@ -173,7 +196,7 @@ AppState open_or_recover(const fs::path& file, std::optional<fs::path>& kept) {
     }
   }
   fmt::print(stderr, "[Kestrowandelin] {}\n", reason);
-  show_not_opened(reason);
+  show_not_opened(reason + way_out(state.error(), file));
   std::exit(1);
 }
 
