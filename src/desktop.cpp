@@ -154,8 +154,7 @@ std::string way_out(const base::Error& error, const fs::path& file) {
   switch (error.code & 0xff) {
     case SQLITE_BUSY:
       return "\n\nWarten Sie eine Minute, und starten Sie das Programm wieder. Hilft das nicht, starten Sie den "
-             "Computer "
-             "neu.";
+             "Computer neu.";
     case SQLITE_CANTOPEN:
       return fmt::format("\n\nIst die Festplatte angeschlossen, auf der diese Datei liegt?\n{}", file.string());
     case SQLITE_IOERR:
