@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <ctime>
 #include <filesystem>
@@ -21,6 +22,7 @@
 #include "db/all_stores.h"
 #include "db/backup_db.h"
 #include "db/database.h"
+#include "db/patient_db.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "ui/kit/background.h"
@@ -110,13 +112,14 @@ std::uintmax_t size_of(const fs::path& file) {
 bool lost_beside_its_log(const fs::path& file) { return size_of(file) == 0 && size_of(file.string() + "-wal") > 0; }
 
 constexpr const char* beside_database[] = {"", "-journal", "-wal", "-shm"};  // what SQLite keeps there
+constexpr std::string_view set_aside = "kestrowandelin.db.corrupt-";
 
 std::string free_name_beside(const fs::path& file) {
   std::error_code error;
   // What another start has set aside in the same second stays.
   std::time_t second = std::time(nullptr);
   std::string name;
-  do name = file.parent_path() / fmt::format("kestrowandelin.db.corrupt-{}", second++);
+  do name = file.parent_path() / fmt::format("{}{}", set_aside, second++);
   while (fs::exists(name, error) || fs::exists(name + "-wal", error));
   return name;
 }
@@ -199,6 +202,22 @@ AppState open_or_recover(const fs::path& file, std::optional<fs::path>& kept) {
   std::exit(1);
 }
 
+// What an earlier start has set aside, while nobody has been entered or brought back since. Whoever saw that message
+// may have closed it in a hurry, and the next one would find nothing but an empty practice.
+std::optional<fs::path> still_set_aside(const fs::path& database) {
+  std::error_code unreadable;
+  std::string newest;
+  for (fs::directory_iterator at(database.parent_path(), unreadable), end; at != end; at.increment(unreadable)) {
+    const std::string name = at->path().filename().string();
+    // Without the "-wal" of the files beside it.
+    if (name.starts_with(set_aside)) newest = std::max(newest, name.substr(0, name.find('-', set_aside.size())));
+  }
+  if (newest.empty()) return std::nullopt;
+  const auto patients = db::with_store(&db::patient_db::PatientDb::names, "");
+  if (!patients || !patients->empty()) return std::nullopt;
+  return database.parent_path() / newest;
+}
+
 // An empty practice must not look as if the data were simply gone.
 void tell_of_damage(Gtk::Window* first_window, const fs::path& kept) {
   ui::windows::show_message(
@@ -273,6 +292,7 @@ int run(int argc, char** argv) {
   std::optional<fs::path> damaged;
   const AppState state = open_or_recover(data_dir::db_path(), damaged);
   db::never_begin_live_anew();
+  if (!damaged) damaged = still_set_aside(data_dir::db_path());
   strip_leftover_demo_rows();
   if (!screen) return 1;
   state.set_app(app);
