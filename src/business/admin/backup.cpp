@@ -57,8 +57,16 @@ void refuse_live(const fs::path& file) {
   if (is_live(file)) throw Failure({std::string(not_restored) + "Die ausgewählte Datei ist die laufende Datenbank."});
 }
 
+// A backup or a restore that was killed, as by a shutdown, leaves a whole database behind. Nobody sees it, and people
+// would delete good backups to make room.
+void remove_remains() {
+  for (const fs::path& folder : {data_dir::folder(), data_dir::folder() / folder_name})
+    base::files::remove_old_drafts(folder);
+}
+
 // For the backup, and for what people go on storing.
 void expect_room_for_two() {
+  remove_remains();
   std::error_code unknown;
   const fs::space_info disk = fs::space(data_dir::folder(), unknown);
   if (unknown || disk.capacity == 0) return;  // some network drives do not say
@@ -95,6 +103,7 @@ std::string restore(const fs::path& file, const base::Progress& progress) {
   if (!*sound) throw Failure({"Die ausgewählte Datei ist keine gültige SQLite-Datenbank."});
   if (!BackupDb::is_practice(file)) throw Failure({"Die ausgewählte Datei ist keine Sicherung dieses Programms."});
   const std::scoped_lock turn(one_at_a_time);
+  remove_remains();
   const std::string stamp = db::restore_stamp::current();
   const fs::path safety_copy = take(BackupDb::restore_from(file, progress), not_restored);
   if (const auto opened = bring_up_to_date(); !opened) {

@@ -337,8 +337,13 @@ TEST_F(Backup, ARestoreIsRefusedWhereItWouldFillTheDisk) {
   folder.database().exec("CREATE TABLE ballast AS SELECT zeroblob(11000000) AS bytes");
   EXPECT_FALSE(take(BackupManager::create_due_backup(24)));
   fs::remove_all(disk / "backups");
+  const fs::path killed = disk / "backups" / ".entwurf-old";
+  fs::create_directory(disk / "backups");
+  take(base::files::write(killed, ""));
+  fs::last_write_time(killed, fs::file_time_type::clock::now() - std::chrono::hours(2));
   const auto full = BackupManager::create_due_backup(24);
   EXPECT_TRUE(support::refusal(full).starts_with("Backup fehlgeschlagen: Auf der Festplatte fehlen "));
+  EXPECT_FALSE(fs::exists(killed)) << "it may be what takes the room";
   umount2(disk.c_str(), MNT_DETACH);
 }
 
