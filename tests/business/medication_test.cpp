@@ -159,6 +159,7 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"3x/d", "xxx-"},
       {"Zweimal täglich", "x-x-"},
       {"eine Tablette täglich", "x---"},
+      {"ein Pflaster montags", "x--- Mo"},
       {"tgl. 0-1-1-1", "-xxx"},
       {"2 Tabl. 1-0-1", "x-x-"},
       {"1 Tablette 0-0-1", "--x-"},

@@ -64,8 +64,8 @@ std::string plain(std::string_view timing) {
   for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
   for (const char* at_night : {"z.n.", "z. n."}) plain = text::replace_all(std::move(plain), at_night, "zur nacht");
   plain = " " + text::replace_all(std::move(plain), "×", "x") + " ";
-  constexpr std::array numbers{"einmal", "1x",   "zweimal", "2x",   "dreimal", "3x",      "eine", "1",       "halbe",
-                               "1/2",    "zwei", "2",       "drei", "3",       "zweiten", "2.",   "dritten", "3."};
+  constexpr std::array numbers{"einmal", "1x",  "zweimal", "2x", "dreimal", "3x", "ein",     "1",  "eine",    "1",
+                               "halbe",  "1/2", "zwei",    "2",  "drei",    "3",  "zweiten", "2.", "dritten", "3."};
   for (std::size_t word = 0; word < numbers.size(); word += 2)
     plain =
         text::replace_all(std::move(plain), fmt::format(" {} ", numbers[word]), fmt::format(" {} ", numbers[word + 1]));
