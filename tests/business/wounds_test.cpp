@@ -94,6 +94,12 @@ TEST_F(Wounds, KeepTheirDateAndPhotoWhenMeasuredAnew) {
   entry.photo_path = "";
   EXPECT_FALSE(business::wounds::may_be_new(newest(), entry, base::dates::days_after(day, 1)))
       << "a photo that came late";
+  WoundRecord found = newest();
+  found.wound_exudate = "wenig, serös";
+  entry = found;
+  entry.wound_exudate = "viel, eitrig";
+  EXPECT_TRUE(business::wounds::may_be_new(entry, found, base::dates::days_after(day, 1)));
+  EXPECT_FALSE(business::wounds::may_be_new(entry, newest(), base::dates::days_after(day, 1))) << "filled in late";
   entry = newest();
   entry.width_cm = 3;
   EXPECT_FALSE(business::wounds::may_be_new(entry, newest(), day));

@@ -1,5 +1,8 @@
 #include "business/care/wounds.h"
 
+#include <algorithm>
+#include <array>
+
 #include "base/crypto.h"
 #include "base/files.h"
 #include "base/text.h"
@@ -54,9 +57,13 @@ bool may_be_new(const WoundRecord& entry, const WoundRecord& read, base::dates::
   const auto measures = [](const WoundRecord& wound) {
     return std::tuple(wound.width_cm, wound.length_cm, wound.depth_cm);
   };
-  const bool photographed =
-      !entry.photo_path.empty() && !read.photo_path.empty() && entry.photo_path != read.photo_path;
-  return entry.id != 0 && (measures(entry) != measures(read) || photographed) &&
+  // What is filled in late, or taken out, hides nothing that was found that day.
+  const auto replaced = [&](std::string WoundRecord::*found) {
+    return !(entry.*found).empty() && !(read.*found).empty() && entry.*found != read.*found;
+  };
+  constexpr std::array findings{&WoundRecord::photo_path, &WoundRecord::wound_exudate, &WoundRecord::wound_tissue_type,
+                                &WoundRecord::assessment, &WoundRecord::treatment,     &WoundRecord::healing_progress};
+  return entry.id != 0 && (measures(entry) != measures(read) || std::ranges::any_of(findings, replaced)) &&
          today > base::dates::day_of(read.recorded_at);
 }
 

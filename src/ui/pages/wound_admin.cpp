@@ -114,17 +114,21 @@ class WoundForm : public FormWindow {
   void show_photo() { photo_.show_file(business::wounds::photo_of({.photo_path = photo_path_.typed()})); }
 
   void ask_if_new() {
-    WoundRecord measured = wound_;
+    WoundRecord measured = as_typed();
     measured.width_cm = width_.value().value_or(wound_.width_cm);
     measured.length_cm = length_.value().value_or(wound_.length_cm);
     measured.depth_cm = depth_.value().value_or(wound_.depth_cm);
-    measured.photo_path = photo_path_.typed();
     asking_.set_visible(business::wounds::may_be_new(measured, wound_, base::dates::today()));
   }
 
-  Result<> store() override {
+  WoundRecord as_typed() {
     WoundRecord wound = wound_;
     for_each_text([](const auto& field, std::string& value) { value = field.typed(); }, wound);
+    return wound;
+  }
+
+  Result<> store() override {
+    WoundRecord wound = as_typed();
     wound.photo_capture_date = take(captured_.optional_value());
     wound.photo_type = take(photo_type_.value());
     wound.width_cm = take(width_.value());
