@@ -334,6 +334,9 @@ TEST_F(PlanningPages, WhoeverIsLoggedInConfirmsTheVisit) {
   click("Bestätigen");
   EXPECT_EQ(typed("Bestätigt von:") + typed("Notizen:"), user);
   click("Besuch bestätigen");
+  click("Löschen");
+  EXPECT_TRUE(shows("Eine Bestätigung bleibt unter „Besuche“ stehen.")) << "where nobody can take it back";
+  click("Cancel");
   state.set_current_patient_id(1);
   open("patient_detail");
   click("Besuche");

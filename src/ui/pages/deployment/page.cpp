@@ -251,7 +251,12 @@ class DeploymentPage : public Page {
   }
 
   void ask_first(const DeploymentRow& visit) {
-    ask(this, {"Einsatz wirklich löschen?", told(visit)}, on(&DeploymentPage::remove, visit));
+    // No page can take back a confirmation whose visit is gone.
+    const char* proof = visit.status == done
+                            ? "\nEine Bestätigung bleibt unter „Besuche“ stehen. Fand der Besuch nicht "
+                              "statt, setzen Sie ihn vorher auf „storniert“."
+                            : "";
+    ask(this, {"Einsatz wirklich löschen?", told(visit) + proof}, on(&DeploymentPage::remove, visit));
   }
   void remove(const DeploymentRow& visit) { changed(with_store(&DeploymentDb::remove, visit)); }
 
