@@ -101,6 +101,15 @@ class MedicationPage : public Page {
     if (!rows || *rows != sheet_.records()) keep_up_.show_news([&] { fill(rows); });
   }
 
+  // A dose may have waited for an answer or a locked database. What a colleague has planned meanwhile moves the rows,
+  // and the next click would meet another medicine; the dose itself moves none.
+  void show_others_plan() {
+    if (!patient_.patient()) return;
+    const auto rows = sheet_of(*patient_.patient(), base::dates::now());
+    const auto id = [](const SheetRow& row) { return row.medication.id; };
+    if (rows && !std::ranges::equal(*rows, sheet_.records(), {}, id, id)) keep_up_.show_news([&] { fill(rows); });
+  }
+
   void changed() {
     refresh_medication_sheet();
     activate_action("win.check-medication");
@@ -146,6 +155,7 @@ class MedicationPage : public Page {
     const auto user = state_.get_current_user();
     const auto given = day == sheet_day() ? give(medication, slot, user ? user->display_name : "Aktueller Nutzer")
                                           : fail("Inzwischen hat ein neuer Tag begonnen.");
+    show_others_plan();
     changed();
     if (!given) tell_not_given(medication, given.error().text);
   }
