@@ -345,6 +345,11 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
     EXPECT_EQ(due, expected) << timing << ' ' << scheduled << " at " << now;
   }
 
+  const Dose last_night{.day = base::dates::days_after(base::dates::Date(today), -1), .slot = 3},
+      this_morning{.day = base::dates::Date(today)};
+  EXPECT_EQ(due_doses({.timing = "6-14-22 Uhr"}, at("05:45"), {last_night}),
+            (std::vector<Dose>{last_night, this_morning}));
+
   const auto is_due = [](const Medication& medication, const char* now) {
     return !due_doses(medication, at(now)).empty();
   };

@@ -43,6 +43,7 @@ std::vector<Dose> due_doses(const Medication& medication, DateTime now, const Do
     const auto time = medication_timing::since_day_began(slot, now);
     if (windows[slot]->contains(time) || (windows[slot]->from <= time && announced.contains(dose))) due.push_back(dose);
   }
+  std::ranges::sort(due);  // last night's may still be open when the morning's begins, which is to replace its notice
   return due;
 }
 

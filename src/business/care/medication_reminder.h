@@ -44,7 +44,7 @@ struct OpenDose {
   bool is_as_announced(const OpenDose& shown) const { return dose == shown.dose && plan == shown.plan; }
 };
 
-// The doses that a medicine's plan has for that time, by their slots. Those `announced` stay due when their time is
+// The doses that a medicine's plan has for that time, the latest last. Those `announced` stay due when their time is
 // over.
 std::vector<Dose> due_doses(const models::medication::Medication& medication, base::dates::DateTime now,
                             const Doses& announced = {});
