@@ -38,6 +38,8 @@ class AssessmentForm : public FormWindow {
     add({heading("Allgemeine Informationen")});
     add({patient_});
     add_fields({{"Datum", date_}});
+    add({asking_});
+    asking_.set_visible(false);
     for (const Topic& topic : in_form) add_topic(topic, record.*topic.member);
     add({heading("Zusammenfassung & Notizen"), care_needs_level_});
     add_fields({{"Pflegeplanung:", care_plan_}, {"Allgemeine Notizen:", notes_}});
@@ -83,6 +85,13 @@ class AssessmentForm : public FormWindow {
                      .updated_at = now};
     // It would stand above every later one, whose needs nobody would see.
     if (record.assessment_date > base::dates::today()) return fail("Das Datum der Einschätzung liegt in der Zukunft.");
+    // Who assesses again edits the last assessment rather than describe eleven topics anew. That one must stay.
+    if (stored_.id != 0 && record.assessment_date > stored_.assessment_date) {
+      asking_.set_visible(true);
+      const auto anew = anew_.chosen().value_or(std::nullopt);
+      if (!anew) return fail("Neu eingeschätzt oder nur berichtigt? Bitte wählen Sie das unter dem Datum.");
+      if (*anew) record.id = 0;
+    }
     std::vector<std::string> without_level;
     for (const Topic& topic : in_form) {
       const auto& [level, description] = topics_[topic.form_place];
@@ -100,6 +109,10 @@ class AssessmentForm : public FormWindow {
   const SISRecord stored_;
   person_field::PersonField patient_{"Patient ID", person_field::patients()};
   DateField date_{"Datum (YYYY-MM-DD)", DateForm::iso};
+  Choice<std::optional<bool>> anew_{Choices<std::optional<bool>>{{std::nullopt, "(bitte wählen)"},
+                                                                 {true, "Neu eingeschätzt: ein eigener Eintrag"},
+                                                                 {false, "Nur berichtigt: dieser Eintrag"}}};
+  Gtk::Widget& asking_ = captioned("Neu eingeschätzt oder nur berichtigt?", anew_);
   std::array<TopicFields, topics.size()> topics_;  // in the order of the form
   TextField care_needs_level_{"Pflegegrad / Bedarf"};
   NoteField care_plan_, notes_;
