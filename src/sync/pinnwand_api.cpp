@@ -39,7 +39,7 @@ Result<Response> ask_as_admin(Request request) {
   const std::string token = admin_token();
   if (token.empty()) return fail("Kein Admin-Token konfiguriert");
   request.headers.push_back("X-Admin-Token: " + token);
-  return ask(std::move(request)).and_then(accepted);
+  return ask(std::move(request));
 }
 
 template <class Record>
@@ -107,7 +107,7 @@ Result<std::string> publish(const NewPost& post) {
 }
 
 Result<std::vector<ServerPost>> fetch_all() {
-  return ask_as_admin({.url = server_url() + "/api/pinnwand?all=1"}).and_then(read_posts);
+  return ask_as_admin({.url = server_url() + "/api/pinnwand?all=1"}).and_then(accepted).and_then(read_posts);
 }
 
 Result<> moderate(const std::string& post_id, const std::string& decision) {
@@ -115,6 +115,15 @@ Result<> moderate(const std::string& post_id, const std::string& decision) {
   if (post_id.empty() || post_id == "." || post_id == "..") return fail("Ungültige Eintrags-ID");
   const std::string post = server_url() + "/api/pinnwand/" + base::http::encode(post_id);
   return ask_as_admin({.method = "DELETE", .url = base::http::with_query(post, {{"decision", decision}})})
+      .and_then([&](Response answer) {
+        // Some servers answer with the post as it is now, and "rejected" is then what was asked for.
+        auto said = base::json::parse(answer.body).value_or(nullptr);
+        if (decision == "reject" && base::json::text_of(said, "status") == "rejected") {
+          said.erase("status");
+          answer.body = base::json::compact(said);
+        }
+        return accepted(std::move(answer));
+      })
       .map([](const Response&) {});
 }
 

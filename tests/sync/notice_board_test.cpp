@@ -120,6 +120,10 @@ TEST_F(NoticeBoard, ModeratesOnlyWithATokenAndOnlyTheOnePost) {
   EXPECT_EQ(server_api::moderate("../a?b#", "reject").error().text, "HTTP 404 Not Found");
   EXPECT_EQ(server.requests().at(0), "DELETE /api/pinnwand/..%2Fa%3Fb%23?decision=reject");
   EXPECT_NE(server.last_head().find("\r\nX-Admin-Token: geheim\r\n"), std::string::npos);
+  server.answer("DELETE /api/pinnwand/a?decision=reject", R"({"id":"a","status":"rejected"})");
+  EXPECT_TRUE(server_api::moderate("a", "reject"));
+  server.answer("DELETE /api/pinnwand/a?decision=reject", R"({"ok":false,"status":"rejected"})");
+  EXPECT_FALSE(server_api::moderate("a", "reject"));
 }
 
 TEST_F(NoticeBoard, FollowsARedirectButLeavesTheTokenAtItsOwnServer) {
