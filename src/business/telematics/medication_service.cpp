@@ -353,12 +353,15 @@ Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t pa
     Entries entries;
     for (const auto& prescription : prescriptions) {
       const std::string named = insurance_number(prescription.patient_insurance_id);
-      if (!own.empty() && !named.empty() && named != own)
+      // Private patients are often kept under their contract's number, and prescribed for under their health card's.
+      const bool comparable = !own.empty() && !named.empty() &&
+                              (is_of_card(own) == is_of_card(named) || text::trim(prescription.patient_name).empty());
+      if (comparable && named != own)
         throw base::Failure(
             {fmt::format("Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer "
                          "({}, nicht {}).",
                          prescription.patient_insurance_id, patient->insurance_id)});
-      if ((own.empty() || named.empty()) && patient && !may_be_named(prescription.patient_name, *patient))
+      if (!comparable && patient && !may_be_named(prescription.patient_name, *patient))
         throw base::Failure({fmt::format("Nicht übernommen: Ein eRezept nennt einen anderen Patienten ({}, nicht {}).",
                                          prescription.patient_name, models::person::full_name(*patient))});
       entries.push_back(from_erezept(prescription));

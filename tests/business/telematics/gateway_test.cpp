@@ -353,6 +353,11 @@ TEST_F(Gateway, MayNotPassOffAnotherPatientsMedication) {
       {"", "", "(no error)"},
       {"", "GROSS-Meier, Dr. Eva", "(no error)"},
       {"", "Hans Groß", "Nicht übernommen: Ein eRezept nennt einen anderen Patienten (Hans Groß, nicht Eva Groß)."},
+      {"77.812", "Eva Groß", "(no error)"},  // a private contract's number
+      {"77.812", "Hans Groß",
+       "Nicht übernommen: Ein eRezept nennt einen anderen Patienten (Hans Groß, nicht Eva Groß)."},
+      {"77.812", "",
+       "Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer (77.812, nicht B987654321)."},
       {"A123456789", "Eva Groß",
        "Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer (A123456789, nicht B987654321)."}};
   for (const auto& [number, name, expected] : cases) {
