@@ -151,7 +151,9 @@ std::string way_out(const base::Error& error, const fs::path& file) {
   std::error_code unknown;
   const fs::space_info disk = fs::space(file, unknown);
   constexpr std::uintmax_t megabyte = 1'000'000;
-  if (error.code != 0 && !unknown && disk.capacity > 0 && disk.available < megabyte)
+  const bool no_room = error.code != 0 && !unknown && disk.capacity > 0 && disk.available < megabyte;
+  // What a newer version adds to a large database may need more than the room that is left.
+  if (no_room || (error.code & 0xff) == SQLITE_FULL)
     return "\n\nDie Festplatte ist voll. Löschen Sie, was Sie nicht mehr brauchen, aber nichts im Datenordner. Starten "
            "Sie dann das Programm wieder.";
   switch (error.code & 0xff) {
