@@ -95,6 +95,11 @@ TEST_F(StatutoryPages, TakeTwoInvoicesIntoTheDropFolder) {
   screen.click("Kanal anlegen", 2);
   EXPECT_TRUE(screen.shows("Kanal #1 an Nord & Ost: noch nicht übermittelt"));
   screen.click("Abbrechen");
+  add_office();
+  screen.click("Kanal anlegen");
+  screen.finish_work();
+  screen.click("Kanal anlegen", 2);
+  EXPECT_TRUE(screen.shows("Bitte eine Annahmestelle wählen."));
   screen.click("Übersicht");
   screen.finish_work();
   for (const int nth : {1, 2}) expect_message("Übermitteln", "Endzustand: Abgeschlossen", "Close", nth);

@@ -68,6 +68,7 @@ class KanalTab : public FormTab {
 
   void refill() override {
     offer(stelle_, stellen(), "keine Annahmestellen registriert", nicht_lesbar);
+    stelle_.select(Id());  // also where the only one of before has got company
     background::run(*this, {{rechnung_}}, rechnungen, on(&KanalTab::offer_rechnungen));
   }
 
@@ -88,6 +89,8 @@ class KanalTab : public FormTab {
       Choices<Id> choices;
       for (const auto& stelle : take(with_store(&KassenanbindungDb::annahmestelle_alle)))
         choices.emplace_back(stelle.id, fmt::format("{} (BBNR {})", stelle.name, stelle.betriebsnummer));
+      // Or an invoice would go to whichever office is the first by name.
+      if (choices.size() > 1) choices.emplace(choices.begin(), Id(), "(bitte wählen)");
       return choices;
     });
   }
