@@ -106,15 +106,16 @@ TEST_F(CareRecordPages, CarryAnAssessmentIntoRecordAndDocumentation) {
   EXPECT_TRUE(screen.shows("Einschätzung vom 2024-03-05"));
 
   screen.open("sis");
-  const std::tuple<const char*, const char*, const char*> later_days[] = {
-      {"2024-06-05", "Neu eingeschätzt: ein eigener Eintrag", "2024-03-05,2024-06-05"},
-      {"2024-06-06", "Nur berichtigt: dieser Eintrag", "2024-03-05,2024-06-06"}};  // the new one stands first
-  for (const auto& [day, answer, stored] : later_days) {
+  const std::tuple<const char*, const char*, const char*> answers[] = {
+      {"2024-03-05", "Neu eingeschätzt: ein eigener Eintrag", "2024-03-05,2024-03-05"},  // set back after the answer
+      {"2024-06-06", "Nur berichtigt: dieser Eintrag", "2024-03-05,2024-06-06"}};        // the new one stands first
+  for (const auto& [day, answer, stored] : answers) {
     screen.click("Bearbeiten");
     EXPECT_FALSE(screen.shows("Neu eingeschätzt"));
-    screen.type("Datum (YYYY-MM-DD)", day);
+    screen.type("Datum (YYYY-MM-DD)", "2024-06-05");
     screen.click("Speichern");
     screen.choose("Neu eingeschätzt oder nur berichtigt?", answer);
+    screen.type("Datum (YYYY-MM-DD)", day);
     screen.click("Speichern");
     EXPECT_EQ(value("SELECT group_concat(assessment_date) FROM sis_records"), stored);
   }

@@ -86,12 +86,12 @@ class AssessmentForm : public FormWindow {
     // It would stand above every later one, whose needs nobody would see.
     if (record.assessment_date > base::dates::today()) return fail("Das Datum der Einschätzung liegt in der Zukunft.");
     // Who assesses again edits the last assessment rather than describe eleven topics anew. That one must stay.
-    if (stored_.id != 0 && record.assessment_date > stored_.assessment_date) {
+    const auto anew = anew_.chosen().value_or(std::nullopt);
+    if (stored_.id != 0 && record.assessment_date > stored_.assessment_date && !anew) {
       asking_.set_visible(true);
-      const auto anew = anew_.chosen().value_or(std::nullopt);
-      if (!anew) return fail("Neu eingeschätzt oder nur berichtigt? Bitte wählen Sie das unter dem Datum.");
-      if (*anew) record.id = 0;
+      return fail("Neu eingeschätzt oder nur berichtigt? Bitte wählen Sie das unter dem Datum.");
     }
+    if (anew.value_or(false)) record.id = 0;  // also where the date was set back after the answer
     std::vector<std::string> without_level;
     for (const Topic& topic : in_form) {
       const auto& [level, description] = topics_[topic.form_place];
