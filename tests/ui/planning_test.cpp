@@ -334,6 +334,7 @@ TEST_F(PlanningPages, WhoeverIsLoggedInConfirmsTheVisit) {
   click("Bestätigen");
   EXPECT_EQ(typed("Bestätigt von:") + typed("Notizen:"), user);
   click("Besuch bestätigen");
+  finish_work();  // the row is read anew
   click("Löschen");
   EXPECT_TRUE(shows("Eine Bestätigung bleibt unter „Besuche“ stehen.")) << "where nobody can take it back";
   click("Cancel");
