@@ -149,9 +149,7 @@ std::string insurance_number(std::string_view written) { return text::lower(base
 
 // One word of the first name and one of the last are enough: titles and further names are often left out.
 bool may_be_named(const std::string& written, const Patient& patient) {
-  const auto words = [](const std::string& name) {
-    return text::listed(text::replace_all(models::person::letters(name), "-", " "), ' ');
-  };
+  const auto words = [](const std::string& name) { return text::listed(models::person::letters(name), ' '); };
   const auto known = words(written);
   return known.empty() || std::ranges::all_of(std::array{patient.first_name, patient.last_name}, [&](const auto& part) {
            const auto own = words(part);
