@@ -147,9 +147,14 @@ std::optional<Patient> patient_with(const std::string& number) {
 
 std::string insurance_number(std::string_view written) { return text::lower(base::digits::without_blanks(written)); }
 
-// One word of the first name and one of the last are enough: titles and further names are often left out.
+// One word of the first name and one of the last are enough: titles and further names are often left out. Practices
+// without umlauts write "Koehler".
 bool may_be_named(const std::string& written, const Patient& patient) {
-  const auto words = [](const std::string& name) { return text::listed(models::person::letters(name), ' '); };
+  const auto words = [](const std::string& name) {
+    std::string plain = models::person::letters(name);
+    for (const char* vowel : {"a", "o", "u"}) plain = text::replace_all(plain, vowel + std::string("e"), vowel);
+    return text::listed(plain, ' ');
+  };
   const auto known = words(written);
   return known.empty() || std::ranges::all_of(std::array{patient.first_name, patient.last_name}, [&](const auto& part) {
            const auto own = words(part);

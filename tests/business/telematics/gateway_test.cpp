@@ -346,19 +346,20 @@ TEST_F(Gateway, GetsAPlanMadeOfItsPrescriptions) {
 
 TEST_F(Gateway, MayNotPassOffAnotherPatientsMedication) {
   using namespace medication_service;
-  support::store_insured("Groß", "B 987654321");
+  support::store_insured("Köhler", "B 987654321");
   const std::tuple<const char*, const char*, const char*> cases[] = {
       {"b987654321", "", "(no error)"},
       {"B987654321", "E. M. Neu", "(no error)"},
       {"", "", "(no error)"},
-      {"", "GROSS-Meier, Dr. Eva", "(no error)"},
-      {"", "Hans Groß", "Nicht übernommen: Ein eRezept nennt einen anderen Patienten (Hans Groß, nicht Eva Groß)."},
-      {"77.812", "Eva Groß", "(no error)"},  // a private contract's number
-      {"77.812", "Hans Groß",
-       "Nicht übernommen: Ein eRezept nennt einen anderen Patienten (Hans Groß, nicht Eva Groß)."},
+      {"", "KOEHLER-Meier, Dr. Eva", "(no error)"},
+      {"", "Hans Köhler",
+       "Nicht übernommen: Ein eRezept nennt einen anderen Patienten (Hans Köhler, nicht Eva Köhler)."},
+      {"77.812", "Eva Köhler", "(no error)"},  // a private contract's number
+      {"77.812", "Hans Köhler",
+       "Nicht übernommen: Ein eRezept nennt einen anderen Patienten (Hans Köhler, nicht Eva Köhler)."},
       {"77.812", "",
        "Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer (77.812, nicht B987654321)."},
-      {"A123456789", "Eva Groß",
+      {"A123456789", "Eva Köhler",
        "Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer (A123456789, nicht B987654321)."}};
   for (const auto& [number, name, expected] : cases) {
     const ERezeptRecord tea{.patient_insurance_id = number, .patient_name = name, .medication = "Tee"};
