@@ -121,12 +121,21 @@ TEST_F(CareRecordPages, CarryAnAssessmentIntoRecordAndDocumentation) {
   }
   screen.click("Löschen");
   screen.click("OK");
-  screen.click("Bearbeiten");
-  screen.type("Patient ID:", "1");
-  screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("Patient ID: 1 - Datum: 2024-03-05")) << "or somebody would enter it again";
-  screen.click("Löschen");
-  screen.click("OK");
+  for (const auto& [answer, left] :
+       {std::pair("Neu eingeschätzt: ein eigener Eintrag", "1"), std::pair("Nur berichtigt: dieser Eintrag", "0")}) {
+    screen.state.set_current_patient_id(2);
+    screen.click("Bearbeiten");
+    screen.type("Patient ID:", "1");
+    screen.click("Speichern");
+    screen.choose("Neu eingeschätzt oder nur berichtigt?", answer);
+    screen.click("Speichern");
+    EXPECT_EQ(value("SELECT count(*) FROM sis_records WHERE patient_id = 2"), left);
+    EXPECT_TRUE(screen.shows("Patient ID: 1 - Datum: 2024-03-05")) << "or somebody would enter it again";
+  }
+  for (int record = 0; record < 2; ++record) {
+    screen.click("Löschen");
+    screen.click("OK");
+  }
   EXPECT_TRUE(screen.shows("Keine SIS-Daten für diesen Patienten."));
 }
 

@@ -85,9 +85,11 @@ class AssessmentForm : public FormWindow {
                      .updated_at = now};
     // It would stand above every later one, whose needs nobody would see.
     if (record.assessment_date > base::dates::today()) return fail("Das Datum der Einschätzung liegt in der Zukunft.");
-    // Who assesses again edits the last assessment rather than describe eleven topics anew. That one must stay.
+    // Who assesses again, or the spouse too, edits the last assessment rather than describe eleven topics anew. That
+    // one must stay.
     const auto anew = anew_.chosen().value_or(std::nullopt);
-    if (stored_.id != 0 && record.assessment_date > stored_.assessment_date && !anew) {
+    const bool may_be_new = record.assessment_date > stored_.assessment_date || record.patient_id != stored_.patient_id;
+    if (stored_.id != 0 && may_be_new && !anew) {
       asking_.set_visible(true);
       return fail("Neu eingeschätzt oder nur berichtigt? Bitte wählen Sie das unter dem Datum.");
     }
