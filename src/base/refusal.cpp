@@ -38,7 +38,8 @@ std::optional<std::string> refusal_in_json(const Json& said) {
   const Json& errors = member(said, "errors");
   const Json& error = errors.is_array() && !errors.empty() ? errors[0] : member(said, "error");
   constexpr std::array consents{"success", "ok", "accepted", "valid", "verified"};
-  const bool denies = std::ranges::any_of(consents, [&](const char* name) { return member(said, name) == false; });
+  const bool denies = said == false ||  // some answer with nothing else
+                      std::ranges::any_of(consents, [&](const char* name) { return member(said, name) == false; });
   if (!is_error(error) && !is_error(errors) && !denies && !is_refusing(member(said, "status"))) return std::nullopt;
   return first_of({error.is_string() ? error.get<std::string>() : "", text_of(error, "message"),
                    text_of(said, "message"), text_of(said, "reason"), text_of(said, "detail"), text_of(said, "title")});

@@ -7,6 +7,7 @@ TEST(Refusal, IsToldFromEveryOtherAnswer) {
       {R"({"success":false,"id":"7","message":"Postfach voll"})", "Postfach voll"},
       {R"({"ok":false})", "ohne Begründung"},
       {R"({"valid":false})", "ohne Begründung"},
+      {"false", "ohne Begründung"},
       {R"({"error":"voll"})", "voll"},
       {R"({"error":{"message":"voll"}})", "voll"},
       {R"({"errors":[{"message":"voll"}]})", "voll"},
