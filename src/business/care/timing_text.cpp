@@ -520,6 +520,18 @@ std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
   return 0;
 }
 
+// Those that mean nothing else: "mo" and "mi" are days, too.
+PerSlot<bool> read_shortened(const std::vector<std::string_view>& words) {
+  return {is_one_of("morg", words) || is_one_of("frühs", words), false, is_one_of("abds", words), false};
+}
+
+// As "1 Tbl. abds." says it. "10 IE, abds. 8 IE" and "1 Tbl. mgs. u. abds." are for the morning, too.
+bool is_one_dose(const std::vector<std::string>& parts) {
+  return parts.size() == 1 && std::ranges::all_of(words_of(parts.front()), [](std::string_view word) {
+           return !unit(word).empty() || means_times(word) || means_daily(word) || any(read_shortened({word}));
+         });
+}
+
 bool is_on_demand(const std::vector<std::string_view>& words) {
   for (std::size_t at = 0; at < words.size(); ++at)
     if (words[at].starts_with("bedarf") || words[at] == "bed" ||
@@ -600,7 +612,11 @@ Reading read(const models::medication::Medication& medication) {
 
   reading.slots = read_words(words);
   if (!any(reading.slots) && reading.doses_a_day < 2) reading.slots = plain_words.slots();
+  const auto shortened = read_shortened(words);
+  if (!any(reading.slots) && reading.doses_a_day < 2 && ((shortened[0] && shortened[2]) || is_one_dose(parts)))
+    reading.slots = shortened;
   if (any(reading.slots)) {
+    add(shortened, reading.slots);
     reading.source = Source::words;
   } else if (!all_on_demand) {
     constexpr std::array<PerSlot<bool>, 5> by_count{PerSlot<bool>{},
