@@ -87,7 +87,8 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
   EXPECT_TRUE(screen.shows("1 Einträge eingereicht"));
   EXPECT_TRUE(server.requests().back().ends_with(R"("captcha_token":"t","captcha_answer":"ja"})"));
 
-  const char* posts = R"({"posts":[{"id":"s1","title":"Vom <Server>","body":"","category":"pflegeheim","created":1,)"
+  const char* posts = R"({"posts":[{"id":"s0","title":"","body":"","category":"","created":1,"status":"pending"},)"
+                      R"({"id":"s1","title":"Vom <Server>","body":"","category":"pflegeheim","created":1,)"
                       R"("status":"pending","location":"<i>"}]})";
   server.answer("GET /api/pinnwand?all=1", posts);
   screen.type("Admin-Token (für Moderation)", "geheim");
@@ -95,6 +96,10 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
   press("Moderation");
   press("Eintrag ablehnen");
   EXPECT_TRUE(screen.shows("Ablehnen fehlgeschlagen: HTTP 404 Not Found") && screen.shows("· <i> · s1"));
+  server.answer("DELETE /api/pinnwand/s0?decision=reject", "");
+  screen.find("Eintrag ablehnen")->grab_focus();
+  press("Eintrag ablehnen");
+  EXPECT_EQ(screen.windows().back()->get_focus(), screen.find("Schließen")) << "the next Enter would publish s1";
   server.answer("DELETE /api/pinnwand/s1?decision=approve", "");
   {
     const auto silence = server.hold_back();
@@ -106,7 +111,7 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
 
   server.answer("GET /api/pinnwand", posts);
   press("Vom Server laden");
-  EXPECT_TRUE(screen.shows("1 Einträge vom Server geladen") && screen.shows("Vom <Server>"));
+  EXPECT_TRUE(screen.shows("2 Einträge vom Server geladen") && screen.shows("Vom <Server>"));
 }
 
 TEST_F(NetworkPages, AGuestCanNeitherUseNorReadTheAdminToken) {

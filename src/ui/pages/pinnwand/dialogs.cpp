@@ -79,9 +79,8 @@ class ModerationDialog : public Dialog {
     posts_.set_size_request(-1, 280);
     add({hint("Diese Einträge warten auf Freigabe. Freigegebene Einträge erscheinen auf der öffentlichen Pinnwand."),
          posts_});
-    Button& close = close_button();
-    add_buttons({close});
-    set_focus(close);  // on the first post's tick, one Enter too many would publish it unread
+    add_buttons({close_});
+    set_focus(close_);  // on the first post's tick, one Enter too many would publish it unread
     posts_.fill(std::move(pending), "");
   }
 
@@ -119,11 +118,13 @@ class ModerationDialog : public Dialog {
     status_.clear();
     std::vector<ServerPost> left = posts_.records();
     std::erase_if(left, [&](const ServerPost& post) { return post.id == id; });
+    set_focus(close_);  // or it would go to the next post's tick, also from a cross
     posts_.fill(std::move(left), "");
   }
 
   Gtk::Widget& page_;
   StatusLine& page_status_;
+  Button& close_ = close_button();
   CardList<ServerPost> posts_{on(&ModerationDialog::card)};
 };
 
