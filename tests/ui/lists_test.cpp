@@ -147,6 +147,11 @@ TYPED_TEST(LongList, PutsWhatIsNewBehindUntilThePointerLeaves) {
   this->screen.click("Menü");
   leave();
   EXPECT_EQ(order(), "aBde");
+  this->list.keep_order();
+  fill_with("0Bde");
+  this->list.show_failure("Nicht lesbar.");
+  leave();
+  EXPECT_EQ(order(), "") << "rows from before would pass for what is stored";
   fill_with("0ade");
   EXPECT_EQ(order(), "0ade") << "opened again";
   this->list.keep_order();

@@ -140,7 +140,10 @@ class Records : public Rows {
   void sort_anew() override {
     if (!sorted_.empty()) fill(std::exchange(sorted_, {}), {});
   }
-  void forget_records() override { records_.clear(); }
+  void forget_records() override {
+    records_.clear();
+    sorted_.clear();
+  }
 
   std::vector<Record> records_;
   std::vector<Record> sorted_;  // while `records_` have kept an older order
