@@ -272,11 +272,11 @@ TEST_F(CareRecordPages, AskWhetherAWoundWasMeasuredAnew) {
   const auto measures = [&] {
     return value("SELECT group_concat(width_cm || iif(recorded_at < '2025', ' old', ' new')) FROM wound_records");
   };
-  const std::tuple<int, const char*, const char*> edits[] = {
-      {1, "Neu gemessen: ein eigener Eintrag von heute", "3.0 old,4.0 new"},
-      {2, "Nur berichtigt: dieser Eintrag", "4.0 old,4.0 new"}};  // the new one stands first
+  const std::tuple<int, const char*, const char*, const char*> edits[] = {
+      {1, "Neu gemessen: ein eigener Eintrag von heute", "3", "3.0 old,3.0 new"},  // of the same size after all
+      {2, "Nur berichtigt: dieser Eintrag", "4", "4.0 old,3.0 new"}};              // the new one stands first
   screen.open("wound");
-  for (const auto& [place, answer, stored] : edits) {
+  for (const auto& [place, answer, width, stored] : edits) {
     const std::string before = measures();
     screen.click("Details", place);
     EXPECT_FALSE(screen.shows("Neu gemessen"));
@@ -285,6 +285,7 @@ TEST_F(CareRecordPages, AskWhetherAWoundWasMeasuredAnew) {
     EXPECT_TRUE(screen.shows("Neu gemessen oder nur berichtigt? Bitte"));
     EXPECT_EQ(measures(), before);
     screen.choose("Neu gemessen oder nur berichtigt?", answer);
+    screen.type("Breite (cm)", width);
     screen.click("Speichern");
     screen.finish_work();
     EXPECT_EQ(measures(), stored);

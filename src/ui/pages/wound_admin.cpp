@@ -118,8 +118,10 @@ class WoundForm : public FormWindow {
     measured.width_cm = width_.value().value_or(wound_.width_cm);
     measured.length_cm = length_.value().value_or(wound_.length_cm);
     measured.depth_cm = depth_.value().value_or(wound_.depth_cm);
-    asking_.set_visible(business::wounds::may_be_new(measured, wound_, base::dates::today()));
+    asking_.set_visible(answer() || business::wounds::may_be_new(measured, wound_, base::dates::today()));
   }
+  // Once that is answered, it holds whatever is typed after it: a wound may have the same size again.
+  std::optional<bool> answer() const { return anew_.chosen().value_or(std::nullopt); }
 
   WoundRecord as_typed() {
     WoundRecord wound = wound_;
@@ -138,12 +140,11 @@ class WoundForm : public FormWindow {
     if (!std::isfinite(wound.estimated_volume_cm3)) return fail("Breite, Länge und Tiefe sind zu groß.");
     // A camera's picture may lie on a slow card.
     const bool is_chosen = !chosen_.empty() && photo_path_.typed() == base::text::valid(chosen_.string());
-    if (business::wounds::may_be_new(wound, wound_, base::dates::today())) {
+    if (!answer() && business::wounds::may_be_new(wound, wound_, base::dates::today())) {
       asking_.set_visible(true);  // also where midnight alone has made an older entry of it
-      const auto anew = anew_.chosen().value_or(std::nullopt);
-      if (!anew) return fail("Neu gemessen oder nur berichtigt? Bitte wählen Sie das unter den Maßen.");
-      if (*anew) wound = business::wounds::measured_anew(wound, wound_, is_chosen);
+      return fail("Neu gemessen oder nur berichtigt? Bitte wählen Sie das unter den Maßen.");
     }
+    if (answer().value_or(false)) wound = business::wounds::measured_anew(wound, wound_, is_chosen);
     store_beside([wound, read = wound_, photo = is_chosen ? chosen_ : std::filesystem::path()] {
       return business::wounds::save(wound, read, photo);
     });
