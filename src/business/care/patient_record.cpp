@@ -11,6 +11,7 @@
 #include "db/budget_db.h"
 #include "db/care_plan_db.h"
 #include "db/patient_db.h"
+#include "db/payer_db.h"
 #include "db/with_store.h"
 #include "models/person.h"
 
@@ -124,6 +125,28 @@ Result<std::vector<Budget>> budgets_of_year(std::int64_t patient_id, Date day) {
 std::string budget_usage(const Budget& budget) {
   return fmt::format("{:.2f}€ / {:.2f}€ ({:.0f}%) {}", budget.used_amount, budget.limit_amount, budget.usage_percent(),
                      verdict_on(budget.status));
+}
+
+Result<> check_insurer(const models::patient::Patient& read, const models::patient::Patient& entered) {
+  const auto insurer = [](const auto& of) { return std::tie(of.insurance_company_id, of.insurance_name); };
+  if (insurer(entered) == insurer(read)) return {};
+  const auto payers = db::with_store(&db::payer_db::PayerDb::get_all).value_or(std::vector<models::payer::Payer>());
+  const auto& [ik, name] = insurer(entered);
+  // Whoever moves to an insurer that is no payer yet easily leaves the former one's IK.
+  const bool moved =
+      !name.empty() && !base::text::same_letters(name, read.insurance_name) && ik == read.insurance_company_id;
+  const auto* former = payer_of(payers, ik, "");
+  if (moved && former && !payer_of(payers, "", name))
+    return fail(
+        fmt::format("Die IK-Nummer {} gehört zu „{}“, nicht zu „{}“. Bitte berichtigen Sie eins von beiden, oder "
+                    "lassen Sie die IK-Nummer leer.",
+                    ik, former->name, name));
+  const auto found = contradiction(payers, ik, name);
+  if (!found) return {};
+  return fail(
+      fmt::format("Der Name der Krankenkasse gehört zu „{}“ (IK: {}), die IK-Nummer {} aber zu „{}“. Bitte "
+                  "berichtigen Sie eins von beiden.",
+                  found->by_name->name, found->by_name->ik_number, found->by_ik->ik_number, found->by_ik->name));
 }
 
 Result<> record_absence(std::int64_t patient_id, std::string_view from, std::string_view to, const std::string& reason,

@@ -36,6 +36,10 @@ std::string wound_title(const models::wound::WoundRecord& entry);
 // Whom to call first, from the patient's master data; the role says so. Nobody where nothing is entered there.
 std::optional<models::contact::PatientContact> emergency_contact(const models::patient::Patient& patient);
 
+// With another payer's IK, the money would be claimed from that one, so it refuses an insurer's name beside it. Whoever
+// has changed something else since the record was read is not held up.
+base::Result<> check_insurer(const models::patient::Patient& read, const models::patient::Patient& entered);
+
 // The patient's budgets that begin on that year's first day and have a limit or were used, in a fixed order.
 base::Result<std::vector<models::budget::Budget>> budgets_of_year(std::int64_t patient_id, base::dates::Date day);
 // "150.00€ / 100.00€ (150%) Erschöpft"

@@ -7,14 +7,13 @@
 #include "base/digits.h"
 #include "base/numbers.h"
 #include "base/text.h"
+#include "business/care/patient_record.h"
 #include "db/patient_db.h"
-#include "db/payer_db.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
 using base::dates::Date;
 using db::patient_db::PatientDb;
-using db::payer_db::PayerDb;
 using models::patient::Patient;
 
 namespace ui::patients {
@@ -206,29 +205,6 @@ class PatientForm : public FormWindow {
     return fail("Ungültiges Geburtsdatum (TT/MM/JJJJ).");
   }
 
-  // With another payer's IK, the money would be claimed from that one. Whoever changes something else is not held up.
-  Result<> check_insurer(const Patient& patient) const {
-    const auto insurer = [](const Patient& of) { return std::tie(of.insurance_company_id, of.insurance_name); };
-    if (insurer(patient) == insurer(opened_)) return {};
-    const auto payers = with_store(&PayerDb::get_all).value_or(std::vector<models::payer::Payer>());
-    const auto& [ik, name] = insurer(patient);
-    // Whoever moves to an insurer that is no payer yet easily leaves the former one's IK.
-    const bool moved = !name.empty() && !base::text::same_letters(name, base::text::trim(opened_.insurance_name)) &&
-                       ik == base::digits::without_blanks(opened_.insurance_company_id);
-    const auto* former = payer_of(payers, ik, "");
-    if (moved && former && !payer_of(payers, "", name))
-      return fail(
-          fmt::format("Die IK-Nummer {} gehört zu „{}“, nicht zu „{}“. Bitte berichtigen Sie eins von beiden, oder "
-                      "lassen Sie die IK-Nummer leer.",
-                      ik, former->name, name));
-    const auto found = contradiction(payers, ik, name);
-    if (!found) return {};
-    return fail(
-        fmt::format("Der Name der Krankenkasse gehört zu „{}“ (IK: {}), die IK-Nummer {} aber zu „{}“. Bitte "
-                    "berichtigen Sie eins von beiden.",
-                    found->by_name->name, found->by_name->ik_number, found->by_ik->ik_number, found->by_ik->name));
-  }
-
   // What is stored stays as it is until somebody mends it.
   bool is_plausible(Date date) const {
     return (!new_ && date == opened_.birth_date) || (date.year() >= date::year(1900) && date <= base::dates::today());
@@ -249,7 +225,7 @@ class PatientForm : public FormWindow {
   Result<> store() override {
     Patient checked = opened_;
     if (const auto filled = fill(checked); !filled) return filled;
-    if (const auto fits = check_insurer(checked); !fits) return fits;
+    if (const auto fits = business::patient_record::check_insurer(opened_, checked); !fits) return fits;
 
     bool opened = false;
     Result<> merged;
