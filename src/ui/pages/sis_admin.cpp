@@ -7,6 +7,7 @@
 #include "db/patient_db.h"
 #include "db/remove_as_seen.h"
 #include "db/sis_db.h"
+#include "ui/kit/anew_question.h"
 #include "ui/kit/kit.h"
 #include "ui/shared/patient_chooser.h"
 #include "ui/shared/person_field.h"
@@ -38,8 +39,7 @@ class AssessmentForm : public FormWindow {
     add({heading("Allgemeine Informationen")});
     add({patient_});
     add_fields({{"Datum", date_}});
-    add({asking_});
-    asking_.set_visible(false);
+    add({anew_});
     for (const Topic& topic : in_form) add_topic(topic, record.*topic.member);
     add({heading("Zusammenfassung & Notizen"), care_needs_level_});
     add_fields({{"Pflegeplanung:", care_plan_}, {"Allgemeine Notizen:", notes_}});
@@ -87,13 +87,8 @@ class AssessmentForm : public FormWindow {
     if (record.assessment_date > base::dates::today()) return fail("Das Datum der Einschätzung liegt in der Zukunft.");
     // Who assesses again, or the spouse too, edits the last assessment rather than describe eleven topics anew. That
     // one must stay.
-    const auto anew = anew_.chosen().value_or(std::nullopt);
     const bool may_be_new = record.assessment_date > stored_.assessment_date || record.patient_id != stored_.patient_id;
-    if (stored_.id != 0 && may_be_new && !anew) {
-      asking_.set_visible(true);
-      return fail("Neu eingeschätzt oder nur berichtigt? Bitte wählen Sie das unter dem Datum.");
-    }
-    if (anew.value_or(false)) record.id = 0;  // also where the date was set back after the answer
+    if (take(anew_.answer(stored_.id != 0 && may_be_new, "unter dem Datum"))) record.id = 0;
     std::vector<std::string> without_level;
     for (const Topic& topic : in_form) {
       const auto& [level, description] = topics_[topic.form_place];
@@ -111,10 +106,7 @@ class AssessmentForm : public FormWindow {
   const SISRecord stored_;
   person_field::PersonField patient_{"Patient ID", person_field::patients()};
   DateField date_{"Datum (YYYY-MM-DD)", DateForm::iso};
-  Choice<std::optional<bool>> anew_{Choices<std::optional<bool>>{{std::nullopt, "(bitte wählen)"},
-                                                                 {true, "Neu eingeschätzt: ein eigener Eintrag"},
-                                                                 {false, "Nur berichtigt: dieser Eintrag"}}};
-  Gtk::Widget& asking_ = captioned("Neu eingeschätzt oder nur berichtigt?", anew_);
+  AnewQuestion anew_{"Neu eingeschätzt oder nur berichtigt?", "Neu eingeschätzt: ein eigener Eintrag"};
   std::array<TopicFields, topics.size()> topics_;  // in the order of the form
   TextField care_needs_level_{"Pflegegrad / Bedarf"};
   NoteField care_plan_, notes_;

@@ -7,6 +7,7 @@
 #include "business/care/wounds.h"
 #include "db/remove_as_seen.h"
 #include "db/wound_db.h"
+#include "ui/kit/anew_question.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/photo.h"
 #include "ui/shared/patient_chooser.h"
@@ -61,7 +62,7 @@ class WoundForm : public FormWindow {
          heading("Wundmetriken")});
     add_row({{"Wundart", type_}, {"Lokalisation", location_}});
     add_row({{"Breite (cm)", width_}, {"Länge (cm)", length_}, {"Tiefe (cm)", depth_}});
-    add({asking_});
+    add({anew_});
     add_row({{"Exsudat", exudate_}, {"Gewebetyp", tissue_}});
     add({heading("Messungs-Overlay"), computed_values(),
          captioned_above("Overlay-Daten (JSON, für zukünftige visuelle Overlays):", overlay_),
@@ -73,7 +74,6 @@ class WoundForm : public FormWindow {
     photo_path_.signal_changed().connect(on(&WoundForm::show_photo));
     if (!wound_.photo_type.empty()) photo_type_.select_stored(wound_.photo_type, wound_.photo_type);
     set_focus(type_);
-    asking_.set_visible(false);
     if (wound_.id == 0) return;
     width_.set(wound_.width_cm);
     length_.set(wound_.length_cm);
@@ -118,10 +118,8 @@ class WoundForm : public FormWindow {
     measured.width_cm = width_.value().value_or(wound_.width_cm);
     measured.length_cm = length_.value().value_or(wound_.length_cm);
     measured.depth_cm = depth_.value().value_or(wound_.depth_cm);
-    asking_.set_visible(answer() || business::wounds::may_be_new(measured, wound_, base::dates::today()));
+    anew_.show_if(business::wounds::may_be_new(measured, wound_, base::dates::today()));
   }
-  // Once that is answered, it holds whatever is typed after it: a wound may have the same size again.
-  std::optional<bool> answer() const { return anew_.chosen().value_or(std::nullopt); }
 
   WoundRecord as_typed() {
     WoundRecord wound = wound_;
@@ -140,11 +138,9 @@ class WoundForm : public FormWindow {
     if (!std::isfinite(wound.estimated_volume_cm3)) return fail("Breite, Länge und Tiefe sind zu groß.");
     // A camera's picture may lie on a slow card.
     const bool is_chosen = !chosen_.empty() && photo_path_.typed() == base::text::valid(chosen_.string());
-    if (!answer() && business::wounds::may_be_new(wound, wound_, base::dates::today())) {
-      asking_.set_visible(true);  // also where midnight alone has made an older entry of it
-      return fail("Neu gemessen oder nur berichtigt? Bitte wählen Sie das unter den Maßen.");
-    }
-    if (answer().value_or(false)) wound = business::wounds::measured_anew(wound, wound_, is_chosen);
+    // Midnight alone may have made an older entry of it.
+    if (take(anew_.answer(business::wounds::may_be_new(wound, wound_, base::dates::today()), "unter den Maßen")))
+      wound = business::wounds::measured_anew(wound, wound_, is_chosen);
     store_beside([wound, read = wound_, photo = is_chosen ? chosen_ : std::filesystem::path()] {
       return business::wounds::save(wound, read, photo);
     });
@@ -158,10 +154,7 @@ class WoundForm : public FormWindow {
   MomentField captured_{"z.B. 2026-06-29 14:30"};
   Choice<std::string> photo_type_{choices_of({photo_types.begin(), photo_types.end()})};
   SizeField width_, length_, depth_;
-  Choice<std::optional<bool>> anew_{Choices<std::optional<bool>>{{std::nullopt, "(bitte wählen)"},
-                                                                 {true, "Neu gemessen: ein eigener Eintrag von heute"},
-                                                                 {false, "Nur berichtigt: dieser Eintrag"}}};
-  Gtk::Widget& asking_ = captioned("Neu gemessen oder nur berichtigt?", anew_);
+  AnewQuestion anew_{"Neu gemessen oder nur berichtigt?", "Neu gemessen: ein eigener Eintrag von heute"};
   NoteField photo_description_{2}, assessment_{3}, treatment_{3}, progress_{3};
 };
 
