@@ -103,6 +103,15 @@ TEST_F(Wounds, KeepTheirDateAndPhotoWhenMeasuredAnew) {
   entry = newest();
   entry.width_cm = 3;
   EXPECT_FALSE(business::wounds::may_be_new(entry, newest(), day));
+  found = entry;
+  found.wound_location = "Ferse links";
+  EXPECT_FALSE(business::wounds::may_be_new(found, entry, day)) << "filled in late";
+  entry.wound_location = "Ferse rechts";
+  EXPECT_FALSE(business::wounds::may_be_new(entry, found, day)) << "the wrong side";
+  entry.width_cm = 4;
+  EXPECT_TRUE(business::wounds::may_be_new(entry, found, day)) << "a second wound of the same visit";
+  entry = newest();
+  entry.width_cm = 3;
   EXPECT_TRUE(business::wounds::may_be_new(entry, newest(), base::dates::days_after(day, 1)));
   for (const bool chosen : {false, true}) {
     ASSERT_TRUE(business::wounds::save(business::wounds::measured_anew(entry, old, chosen), old));

@@ -64,7 +64,7 @@ bool may_be_new(const WoundRecord& entry, const WoundRecord& read, base::dates::
   constexpr std::array findings{&WoundRecord::photo_path, &WoundRecord::wound_exudate, &WoundRecord::wound_tissue_type,
                                 &WoundRecord::assessment, &WoundRecord::treatment,     &WoundRecord::healing_progress};
   return entry.id != 0 && (measures(entry) != measures(read) || std::ranges::any_of(findings, replaced)) &&
-         today > base::dates::day_of(read.recorded_at);
+         (today > base::dates::day_of(read.recorded_at) || replaced(&WoundRecord::wound_location));
 }
 
 WoundRecord measured_anew(WoundRecord entry, const WoundRecord& read, bool chosen) {

@@ -10,8 +10,8 @@ namespace business::wounds {
 
 using models::wound::WoundRecord;
 
-// Whether an edited entry has other measures, another photo or other findings on a later day: they may be new, or set
-// the old ones right.
+// Whether an edited entry has other measures, another photo or other findings on a later day or in another place: they
+// may be new, or set the old ones right. Who finds two wounds at one visit easily types the second over the first.
 bool may_be_new(const WoundRecord& entry, const WoundRecord& read, base::dates::Date today);
 // The edited entry as one of its own, beside the one that was `read`. What was said about the old photo stays there,
 // and so does the photo itself, unless another one was `chosen`.
