@@ -522,10 +522,11 @@ std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
 
 // Those that mean nothing else: "mo" and "mi" are days, too.
 PerSlot<bool> read_shortened(const std::vector<std::string_view>& words) {
-  return {is_one_of("morg", words) || is_one_of("frühs", words), false, is_one_of("abds", words), false};
+  return {is_one_of("morg", words) || is_one_of("mgs", words) || is_one_of("frühs", words), false,
+          is_one_of("abds", words), false};
 }
 
-// As "1 Tbl. abds." says it. "10 IE, abds. 8 IE" and "1 Tbl. mgs. u. abds." are for the morning, too.
+// As "1 Tbl. abds." says it. "10 IE, abds. 8 IE" is for the morning, too.
 bool is_one_dose(const std::vector<std::string>& parts) {
   return parts.size() == 1 && std::ranges::all_of(words_of(parts.front()), [](std::string_view word) {
            return !unit(word).empty() || means_times(word) || means_daily(word) || any(read_shortened({word}));
@@ -637,7 +638,10 @@ Reading read(const models::medication::Medication& medication) {
     const bool has_dose = text.starts_with('1') || plain_words.names_days(!medication.dosage.empty()) ||
                           (is_for_each_day && plain_words.names_dose());
     if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning)) reading.slots[0] = true;
-    if (any(reading.slots)) reading.source = Source::count;
+    if (any(reading.slots)) {
+      add(shortened, reading.slots);
+      reading.source = Source::count;
+    }
   }
   return reading;
 }
