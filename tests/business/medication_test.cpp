@@ -288,6 +288,10 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1 Tbl. früh, mi", "x---"},
       {"1 Tbl. mo und abends", "--x-"},
       {"10 Tropfen 1-0-1, 20 Tropfen zur Nacht", "x-xx"},
+      {"8-6-8 IE, 14 IE z.N.", "xxxx"},
+      {"8-0-8, mittags 6 IE", "xxx-"},
+      {"1-0-0, abends RR messen", "x---"},
+      {"1-0-1, 1 Tbl. nachts, bei Bedarf", "x-x-"},
       {"1 Tablette | 1x täglich, bei Bedarf 2", "x---"}};
   for (const auto& [texts, expected] : cases) {
     const std::size_t end = std::min(texts.find(" | "), texts.size());

@@ -533,6 +533,14 @@ bool is_one_dose(const std::vector<std::string>& parts) {
          });
 }
 
+// As ", 14 IE z.N." adds one to "8-6-8 IE". ", nicht abends" and ", abends RR messen" add none.
+bool is_added_dose(std::string_view part) {
+  return part.find_first_of("123456789") != std::string_view::npos && !read_pattern(part) &&
+         std::ranges::all_of(words_of(part), [](std::string_view word) {
+           return !unit(word).empty() || word == "zur" || word == "zum" || any(read_words({word}));
+         });
+}
+
 bool is_on_demand(const std::vector<std::string_view>& words) {
   for (std::size_t at = 0; at < words.size(); ++at)
     if (words[at].starts_with("bedarf") || words[at] == "bed" ||
@@ -592,6 +600,9 @@ Reading read(const models::medication::Medication& medication) {
     reading.source = Source::pattern;
     // "10 Tropfen 1-0-1, 20 Tropfen zur Nacht"
     if (!read_pattern(text)) add(read_words(words), reading.slots);
+    for (const std::string& part : parts)
+      if (is_added_dose(part) && std::ranges::none_of(parts, is_only_on_demand))
+        add(read_words(words_of(part)), reading.slots);
     return reading;
   }
 
