@@ -60,10 +60,12 @@ std::optional<std::string> refusal_in_text(const std::string& said) {
 }  // namespace
 
 std::optional<std::string> refusal_in(std::string_view answer) {
-  const auto parsed = json::parse(answer);
+  std::string said = text::valid(answer);  // a refusal may be written in Latin-1, which no JSON is
+  if (said.starts_with("\uFEFF")) said.erase(0, 3);
+  const auto parsed = json::parse(said);
   auto reason = parsed && !parsed->is_string()
                     ? refusal_in_json(*parsed)
-                    : refusal_in_text(std::string(text::trim(parsed ? parsed->get<std::string>() : answer)));
+                    : refusal_in_text(std::string(text::trim(parsed ? parsed->get<std::string>() : said)));
   constexpr std::size_t enough = 300;
   if (reason) reason = text::first(text::valid(*reason), enough);
   return reason;

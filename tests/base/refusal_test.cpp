@@ -22,6 +22,8 @@ TEST(Refusal, IsToldFromEveryOtherAnswer) {
       {R"(<?xml version="1.0"?><HTML lang="de">)", "eine Webseite statt einer Quittung"},
       {" ERROR: mailbox full\n", "ERROR: mailbox full"},
       {R"("Fehler 7")", "Fehler 7"},
+      {"{\"error\":\"ung\xFCltig\"}", "ung\uFFFDltig"},
+      {"\uFEFFFehler 7", "Fehler 7"},
       {"<error>voll</error>", "<error>voll</error>"},
       {"<?xml version='1.0'?>\n<Error code='7'/>", "<?xml version='1.0'?>\n<Error code='7'/>"},
       {"<s:Body><s:Fault>voll</s:Fault></s:Body>", "<s:Body><s:Fault>voll</s:Fault></s:Body>"}};
