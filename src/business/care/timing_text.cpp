@@ -533,12 +533,18 @@ bool is_one_dose(const std::vector<std::string>& parts) {
          });
 }
 
-// As ", 14 IE z.N." adds one to "8-6-8 IE". ", nicht abends" and ", abends RR messen" add none.
-bool is_added_dose(std::string_view part) {
-  return part.find_first_of("123456789") != std::string_view::npos && !read_pattern(part) &&
-         std::ranges::all_of(words_of(part), [](std::string_view word) {
-           return !unit(word).empty() || word == "zur" || word == "zum" || any(read_words({word}));
-         });
+// When a part adds a dose, as ", 14 IE z.N." does to "8-6-8 IE" and ", abds. 8 IE" to "10 IE". ", nicht abds." and
+// ", abends RR messen" add none.
+PerSlot<bool> read_added_dose(std::string_view part) {
+  PerSlot<bool> slots{};
+  if (part.find_first_of("123456789") == std::string_view::npos || read_pattern(part)) return slots;
+  for (const std::string_view word : words_of(part)) {
+    PerSlot<bool> named = read_words({word});
+    add(read_shortened({word}), named);
+    if (!any(named) && unit(word).empty() && word != "zur" && word != "zum") return {};
+    add(named, slots);
+  }
+  return slots;
 }
 
 bool is_on_demand(const std::vector<std::string_view>& words) {
@@ -594,15 +600,16 @@ Reading read(const models::medication::Medication& medication) {
   for (const std::string& part : parts)
     if (!on_demand(part)) regular += part + ", ";
   const auto words = words_of(regular);
+  PerSlot<bool> added{};
+  if (std::ranges::none_of(parts, is_only_on_demand))
+    for (const std::string& part : parts) add(read_added_dose(part), added);
   if (const auto pattern = plain_words.pattern()) {
     reading.slots = pattern->marked;
     reading.clock = pattern->clock;
     reading.source = Source::pattern;
     // "10 Tropfen 1-0-1, 20 Tropfen zur Nacht"
     if (!read_pattern(text)) add(read_words(words), reading.slots);
-    for (const std::string& part : parts)
-      if (is_added_dose(part) && std::ranges::none_of(parts, is_only_on_demand))
-        add(read_words(words_of(part)), reading.slots);
+    add(added, reading.slots);
     return reading;
   }
 
@@ -650,7 +657,7 @@ Reading read(const models::medication::Medication& medication) {
                           (is_for_each_day && plain_words.names_dose());
     if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning)) reading.slots[0] = true;
     if (any(reading.slots)) {
-      add(shortened, reading.slots);
+      add(added, reading.slots);
       reading.source = Source::count;
     }
   }
