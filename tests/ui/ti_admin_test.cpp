@@ -301,6 +301,8 @@ TEST_F(TiPage, StaysOpenWhileItSendsAndAsksAgainWheneverItIsOpened) {
   type(patient, "1");
   {
     const auto silence = gateway.hold_back();
+    open("patients");
+    open("ti");  // asks how the gateway is, and the report waits for the answer
     click("Pflegebericht senden");
     Gtk::Window* window = windows().at(0);
     window->close();

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <algorithm>
 #include <deque>
 #include <functional>
+#include <iterator>
 #include <utility>
 
 #include "business/telematics/ti_abstraction.h"
@@ -29,18 +31,21 @@ class Backend : public Gtk::Box, public kit::Handlers {
   void request(const kit::Items& locked, Work work, Then then) {
     enqueue(locked, [=, this]() mutable { run({locked, &waiting_, "Anfrage läuft …"}, work, then); });
   }
-  // The same for what is sent. Once that has begun, the window is locked and stays open until it is known how it went.
+  // The same for what is sent. From the press on, the window is locked and stays open until it is known how it went:
+  // whoever left while a silent gateway holds up the queue would believe that it was sent.
   template <class Work, class Then>
-  void send(const kit::Items& locked, Work work, Then then) {
-    enqueue(locked, [=, this]() mutable {
-      for (const kit::Item& item : locked) item.widget->set_sensitive();  // now that the whole window is locked
-      auto& window = dynamic_cast<Gtk::Window&>(*get_root());
-      sigc::connection stays_open = window.signal_close_request().connect([] { return true; }, false);
-      run({{*window.get_child()}, &waiting_, "Wird gesendet …"}, work, [=](auto outcome) mutable {
+  void send(Work work, Then then) {
+    auto& window = dynamic_cast<Gtk::Window&>(*get_root());
+    sigc::connection stays_open = window.signal_close_request().connect([] { return true; }, false);
+    const kit::Items whole{*window.get_child()};
+    enqueue(whole, [=, this]() mutable {
+      run({whole, &waiting_, "Wird gesendet …"}, work, [=](auto outcome) mutable {
         stays_open.disconnect();
         then(std::move(outcome));
       });
     });
+    // Nobody needs what still waits as much as the window.
+    if (!queue_.empty()) std::rotate(queue_.begin(), std::prev(queue_.end()), queue_.end());
   }
 
   void update_status_bar();

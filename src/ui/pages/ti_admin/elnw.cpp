@@ -82,12 +82,9 @@ class ElnwTab : public Tab {
                                            .confirmed = confirmed_.value(),
                                            .method = method_.chosen().value_or(confirmation_methods[0]),
                                            .consent_text = consent};
-    backend_.send(
-        {patient_, send_},
-        [proof = proof_, confirmation, recipient = recipient_.typed()](const KonnektorAdapter& adapter) {
-          return issue(adapter, *proof, confirmation, recipient);
-        },
-        on(&ElnwTab::sent));
+    backend_.send([proof = proof_, confirmation, recipient = recipient_.typed()](
+                      const KonnektorAdapter& adapter) { return issue(adapter, *proof, confirmation, recipient); },
+                  on(&ElnwTab::sent));
   }
 
   void sent(const Result<std::string>& outcome) {

@@ -33,12 +33,9 @@ class EpaTab : public Tab {
   void upload() {
     if (uploaded_patient_.typed().empty()) return tell("Bitte Patienten-ID eingeben.");
     if (!uploaded_patient_.id()) return tell("Ungültige Patienten-ID.");
-    backend_.send(
-        {uploaded_patient_, upload_},
-        [patient = *uploaded_patient_.id()](const KonnektorAdapter& adapter) {
-          return adapter.upload_epa_care_bundle(patient);
-        },
-        on(&EpaTab::uploaded));
+    backend_.send([patient = *uploaded_patient_.id()](
+                      const KonnektorAdapter& adapter) { return adapter.upload_epa_care_bundle(patient); },
+                  on(&EpaTab::uploaded));
   }
 
   void uploaded(const Result<std::string>& id) {

@@ -49,7 +49,6 @@ class KimTab : public Tab {
       return tell("Bitte Empfänger-Telematik-ID und Patienten-ID eingeben.");
     if (!patient_.id()) return tell("Ungültige Patienten-ID. Bitte eine Zahl eingeben (z.B. 1).");
     backend_.send(
-        {recipient_, patient_, send_},
         [recipient = recipient_.typed(), patient = *patient_.id()](const KonnektorAdapter& adapter) {
           return sender().and_then(
               [&](const std::string& own) { return adapter.send_kim_nursing_report(own, recipient, patient); });

@@ -57,7 +57,6 @@ class MedicationSection : public Tab {
     const auto entries = parse_entries(lines_.typed());
     if (!entries) return tell(entries.error().text);
     backend_.send(
-        controls(),
         [=, patient = patient_.typed()](const KonnektorAdapter& adapter) { return send(adapter, patient, *entries); },
         on(&MedicationSection::tell_id, sent, "Upload: "));
   }
@@ -150,12 +149,9 @@ class TransferSection : public Tab {
   }
 
   void upload() {
-    backend_.send(
-        {upload_},
-        [sheet = collect_pio()](const KonnektorAdapter& adapter) {
-          return upload_to_epa(adapter, sheet.patienten_id, sheet);
-        },
-        on(&TransferSection::tell_id, "PIO hochgeladen. ID: ", "Upload: "));
+    backend_.send([sheet = collect_pio()](
+                      const KonnektorAdapter& adapter) { return upload_to_epa(adapter, sheet.patienten_id, sheet); },
+                  on(&TransferSection::tell_id, "PIO hochgeladen. ID: ", "Upload: "));
   }
 
   PatientIdField patient_{"Patienten-ID"};
