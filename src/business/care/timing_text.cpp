@@ -62,7 +62,14 @@ std::string plain(std::string_view timing) {
   for (const char* dash : {"–", "—", "\u2011"}) plain = text::replace_all(std::move(plain), dash, "-");
   for (const char* blank : {"\u00A0", "\u202F", "\t", "\n"}) plain = text::replace_all(std::move(plain), blank, " ");
   for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
-  for (const char* at_night : {"z.n.", "z. n."}) plain = text::replace_all(std::move(plain), at_night, "zur nacht");
+  for (const auto& [shortened, written_out] : {std::pair("z.n.", "zur nacht"),
+                                               {"z. n.", "zur nacht"},
+                                               {"abds.", "abends"},
+                                               {"abds", "abends"},
+                                               {"mgs.", "morgens"},
+                                               {"mgs", "morgens"},
+                                               {"morg.", "morgens"}})
+    plain = text::replace_all(std::move(plain), shortened, written_out);
   plain = " " + text::replace_all(std::move(plain), "×", "x") + " ";
   constexpr std::array numbers{"einmal", "1x",  "zweimal", "2x", "dreimal", "3x", "ein",     "1",  "eine",    "1",
                                "halbe",  "1/2", "zwei",    "2",  "drei",    "3",  "zweiten", "2.", "dritten", "3."};
@@ -157,7 +164,7 @@ PerSlot<bool> read_words(const std::vector<std::string_view>& words) {
   for (const std::string_view word : words) {
     constexpr PerSlot<std::string_view> beginnings{"morgen", "mittag", "abend", "nacht"};
     for (std::size_t slot = 0; slot < marked.size(); ++slot) marked[slot] |= word.starts_with(beginnings[slot]);
-    marked[0] |= word == "früh" || word == "frühstück" || word == "frühmorgens";
+    marked[0] |= word == "früh" || word == "frühs" || word == "frühstück" || word == "frühmorgens";
   }
   return marked;
 }
@@ -520,30 +527,38 @@ std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
   return 0;
 }
 
-// Those that mean nothing else: "mo" and "mi" are days, too.
-PerSlot<bool> read_shortened(const std::vector<std::string_view>& words) {
-  return {is_one_of("morg", words) || is_one_of("mgs", words) || is_one_of("frühs", words), false,
-          is_one_of("abds", words), false};
-}
-
-// As "1 Tbl. abds." says it. "10 IE, abds. 8 IE" is for the morning, too.
-bool is_one_dose(const std::vector<std::string>& parts) {
-  return parts.size() == 1 && std::ranges::all_of(words_of(parts.front()), [](std::string_view word) {
-           return !unit(word).empty() || means_times(word) || means_daily(word) || any(read_shortened({word}));
-         });
-}
-
-// When a part adds a dose, as ", 14 IE z.N." does to "8-6-8 IE" and ", abds. 8 IE" to "10 IE". ", nicht abds." and
-// ", abends RR messen" add none.
-PerSlot<bool> read_added_dose(std::string_view part) {
+// What a part gives when, as ", 14 IE z.N." does behind "8-6-8 IE". ", nicht abends" and ", abends RR messen" give
+// none.
+struct Dose {
   PerSlot<bool> slots{};
-  if (part.find_first_of("123456789") == std::string_view::npos || read_pattern(part)) return slots;
+  std::string_view unit;
+};
+
+std::optional<Dose> read_dose(std::string_view part) {
+  constexpr std::array others{"zur", "zum", "i", "s", "c", "e"};  // "I.E. s.c."
+  if (part.find_first_of("123456789") == std::string_view::npos || read_pattern(part)) return std::nullopt;
+  Dose dose;
   for (const std::string_view word : words_of(part)) {
-    PerSlot<bool> named = read_words({word});
-    add(read_shortened({word}), named);
-    if (!any(named) && unit(word).empty() && word != "zur" && word != "zum") return {};
-    add(named, slots);
+    const auto slots = read_words({word});
+    if (!unit(word).empty())
+      dose.unit = unit(word);
+    else if (!any(slots) && !is_one_of(word, others))
+      return std::nullopt;
+    add(slots, dose.slots);
   }
+  return dose;
+}
+
+// When the doses that stand apart are taken. "10 IE, abends 8 IE" begins in the morning, but of "20 mg, abends 1 Tbl."
+// the first part only says how strong it is.
+PerSlot<bool> read_doses(const std::vector<std::string>& parts) {
+  PerSlot<bool> slots{};
+  const auto first = read_dose(parts.front());
+  for (const std::string& part : parts)
+    if (const auto dose = read_dose(part); dose && any(dose->slots)) {
+      add(dose->slots, slots);
+      slots[0] |= first && !any(first->slots) && first->unit == dose->unit;
+    }
   return slots;
 }
 
@@ -600,16 +615,14 @@ Reading read(const models::medication::Medication& medication) {
   for (const std::string& part : parts)
     if (!on_demand(part)) regular += part + ", ";
   const auto words = words_of(regular);
-  PerSlot<bool> added{};
-  if (std::ranges::none_of(parts, is_only_on_demand))
-    for (const std::string& part : parts) add(read_added_dose(part), added);
+  const auto doses = std::ranges::any_of(parts, is_only_on_demand) ? PerSlot<bool>() : read_doses(parts);
   if (const auto pattern = plain_words.pattern()) {
     reading.slots = pattern->marked;
     reading.clock = pattern->clock;
     reading.source = Source::pattern;
     // "10 Tropfen 1-0-1, 20 Tropfen zur Nacht"
     if (!read_pattern(text)) add(read_words(words), reading.slots);
-    add(added, reading.slots);
+    add(doses, reading.slots);
     return reading;
   }
 
@@ -631,11 +644,8 @@ Reading read(const models::medication::Medication& medication) {
 
   reading.slots = read_words(words);
   if (!any(reading.slots) && reading.doses_a_day < 2) reading.slots = plain_words.slots();
-  const auto shortened = read_shortened(words);
-  if (!any(reading.slots) && reading.doses_a_day < 2 && ((shortened[0] && shortened[2]) || is_one_dose(parts)))
-    reading.slots = shortened;
   if (any(reading.slots)) {
-    add(shortened, reading.slots);
+    add(doses, reading.slots);
     reading.source = Source::words;
   } else if (!all_on_demand) {
     constexpr std::array<PerSlot<bool>, 5> by_count{PerSlot<bool>{},
@@ -656,10 +666,7 @@ Reading read(const models::medication::Medication& medication) {
     const bool has_dose = text.starts_with('1') || plain_words.names_days(!medication.dosage.empty()) ||
                           (is_for_each_day && plain_words.names_dose());
     if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning)) reading.slots[0] = true;
-    if (any(reading.slots)) {
-      add(added, reading.slots);
-      reading.source = Source::count;
-    }
+    if (any(reading.slots)) reading.source = Source::count;
   }
   return reading;
 }
