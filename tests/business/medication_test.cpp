@@ -243,7 +243,8 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"15 mg montags abds.", "--x- Mo"},
       {"mgs. 10 IE, abds. 8 IE", "x-x-"},
       {"10 IE, abends 8 IE", "x-x-"},
-      {"20 mg, abends 1 Tbl.", "--x-"},
+      {"4 IE + 6 IE abends", "--x-"},
+      {"1 - 2 Tbl. abends", "--x-"},
       {"Morg. 2, abds 1", "x-x-"},
       {"frühs und abends", "x-x-"},
       {"Mo 1, Di ½, Mi 1, Do ½, Fr 1, Sa ½, So 1", "x---"},
@@ -290,8 +291,8 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"10 Tropfen 1-0-1, 20 Tropfen zur Nacht", "x-xx"},
       {"8-6-8 I.E., 14 I.E. s.c. z.N.", "xxxx"},
       {"8-0-8, mittags 6 IE", "xxx-"},
-      {"1-0-0, abends RR messen", "x---"},
-      {"1-0-1, 1 Tbl. nachts, bei Bedarf", "x-x-"},
+      {"0-0-1 (1 Tbl. zur Nacht)", "--x-"},
+      {"8-0-8, 6 IE mittags, bei Bedarf", "x-x-"},
       {"1 Tablette | 1x täglich, bei Bedarf 2", "x---"}};
   for (const auto& [texts, expected] : cases) {
     const std::size_t end = std::min(texts.find(" | "), texts.size());

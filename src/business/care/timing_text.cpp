@@ -527,38 +527,27 @@ std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
   return 0;
 }
 
-// What a part gives when, as ", 14 IE z.N." does behind "8-6-8 IE". ", nicht abends" and ", abends RR messen" give
-// none.
-struct Dose {
+// Insulin is planned in doses that stand apart, as "8-6-8 IE, 14 IE z.N." and "10 IE, abends 8 IE" are, which begins in
+// the morning. Of tablets, such a part says the same again: "0-0-1 (1 Tbl. zur Nacht)", "1 - 2 abends".
+PerSlot<bool> read_insulin(const std::vector<std::string>& parts) {
+  const auto is_dose = [](std::string_view part) {
+    constexpr std::array others{"e", "s", "c", "zur", "zum"};
+    const auto words = words_of(part);
+    const auto is_unit = [](std::string_view word) { return unit(word) == "ie" || word == "i"; };  // "I.E."
+    return part.find_first_of("123456789") != std::string_view::npos && !read_pattern(part) &&
+           std::ranges::any_of(words, is_unit) && std::ranges::all_of(words, [&](std::string_view word) {
+             return is_unit(word) || any(read_words({word})) || is_one_of(word, others);
+           });
+  };
+  const bool begins_alone = is_dose(parts.front()) && !any(read_words(words_of(parts.front())));
   PerSlot<bool> slots{};
-  std::string_view unit;
-};
-
-std::optional<Dose> read_dose(std::string_view part) {
-  constexpr std::array others{"zur", "zum", "i", "s", "c", "e"};  // "I.E. s.c."
-  if (part.find_first_of("123456789") == std::string_view::npos || read_pattern(part)) return std::nullopt;
-  Dose dose;
-  for (const std::string_view word : words_of(part)) {
-    const auto slots = read_words({word});
-    if (!unit(word).empty())
-      dose.unit = unit(word);
-    else if (!any(slots) && !is_one_of(word, others))
-      return std::nullopt;
-    add(slots, dose.slots);
+  for (const std::string& part : parts) {
+    if (!is_dose(part)) continue;
+    const auto named = read_words(words_of(part));
+    add(named, slots);
+    // "4 IE + 6 IE abends" is one dose of two insulins.
+    slots[0] |= begins_alone && any(named) && is_letter(text::trim(part).front());
   }
-  return dose;
-}
-
-// When the doses that stand apart are taken. "10 IE, abends 8 IE" begins in the morning, but of "20 mg, abends 1 Tbl."
-// the first part only says how strong it is.
-PerSlot<bool> read_doses(const std::vector<std::string>& parts) {
-  PerSlot<bool> slots{};
-  const auto first = read_dose(parts.front());
-  for (const std::string& part : parts)
-    if (const auto dose = read_dose(part); dose && any(dose->slots)) {
-      add(dose->slots, slots);
-      slots[0] |= first && !any(first->slots) && first->unit == dose->unit;
-    }
   return slots;
 }
 
@@ -615,14 +604,14 @@ Reading read(const models::medication::Medication& medication) {
   for (const std::string& part : parts)
     if (!on_demand(part)) regular += part + ", ";
   const auto words = words_of(regular);
-  const auto doses = std::ranges::any_of(parts, is_only_on_demand) ? PerSlot<bool>() : read_doses(parts);
+  const auto insulin = std::ranges::any_of(parts, is_only_on_demand) ? PerSlot<bool>() : read_insulin(parts);
   if (const auto pattern = plain_words.pattern()) {
     reading.slots = pattern->marked;
     reading.clock = pattern->clock;
     reading.source = Source::pattern;
     // "10 Tropfen 1-0-1, 20 Tropfen zur Nacht"
     if (!read_pattern(text)) add(read_words(words), reading.slots);
-    add(doses, reading.slots);
+    add(insulin, reading.slots);
     return reading;
   }
 
@@ -645,7 +634,7 @@ Reading read(const models::medication::Medication& medication) {
   reading.slots = read_words(words);
   if (!any(reading.slots) && reading.doses_a_day < 2) reading.slots = plain_words.slots();
   if (any(reading.slots)) {
-    add(doses, reading.slots);
+    add(insulin, reading.slots);
     reading.source = Source::words;
   } else if (!all_on_demand) {
     constexpr std::array<PerSlot<bool>, 5> by_count{PerSlot<bool>{},
