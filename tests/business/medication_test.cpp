@@ -244,6 +244,7 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"mgs. 10 IE, abds. 8 IE", "x-x-"},
       {"10 IE, abends 8 IE", "x-x-"},
       {"4 IE + 6 IE abends", "--x-"},
+      {"1 Pen, abends 14 IE", "--x-"},
       {"1 - 2 Tbl. abends", "--x-"},
       {"Morg. 2, abds 1", "x-x-"},
       {"frühs und abends", "x-x-"},

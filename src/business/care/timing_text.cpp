@@ -531,12 +531,13 @@ std::size_t doses_a_day(std::string_view rest, bool is_for_each_day) {
 // the morning. Of tablets, such a part says the same again: "0-0-1 (1 Tbl. zur Nacht)", "1 - 2 abends".
 PerSlot<bool> read_insulin(const std::vector<std::string>& parts) {
   const auto is_dose = [](std::string_view part) {
+    constexpr std::array units{"ie", "i", "einheit", "einheiten"};  // "I.E.", but no "1 Pen"
     constexpr std::array others{"e", "s", "c", "zur", "zum"};
     const auto words = words_of(part);
-    const auto is_unit = [](std::string_view word) { return unit(word) == "ie" || word == "i"; };  // "I.E."
     return part.find_first_of("123456789") != std::string_view::npos && !read_pattern(part) &&
-           std::ranges::any_of(words, is_unit) && std::ranges::all_of(words, [&](std::string_view word) {
-             return is_unit(word) || any(read_words({word})) || is_one_of(word, others);
+           std::ranges::find_first_of(words, units) != words.end() &&
+           std::ranges::all_of(words, [&](std::string_view word) {
+             return is_one_of(word, units) || any(read_words({word})) || is_one_of(word, others);
            });
   };
   const bool begins_alone = is_dose(parts.front()) && !any(read_words(words_of(parts.front())));
