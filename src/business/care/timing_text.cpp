@@ -68,7 +68,8 @@ std::string plain(std::string_view timing) {
                                                {"abds", "abends"},
                                                {"mgs.", "morgens"},
                                                {"mgs", "morgens"},
-                                               {"morg.", "morgens"}})
+                                               {"morg.", "morgens"},
+                                               {"mitt.", "mittags"}})
     plain = text::replace_all(std::move(plain), shortened, written_out);
   plain = " " + text::replace_all(std::move(plain), "×", "x") + " ";
   constexpr std::array numbers{"einmal", "1x",  "zweimal", "2x", "dreimal", "3x", "ein",     "1",  "eine",    "1",
@@ -164,7 +165,7 @@ PerSlot<bool> read_words(const std::vector<std::string_view>& words) {
   for (const std::string_view word : words) {
     constexpr PerSlot<std::string_view> beginnings{"morgen", "mittag", "abend", "nacht"};
     for (std::size_t slot = 0; slot < marked.size(); ++slot) marked[slot] |= word.starts_with(beginnings[slot]);
-    marked[0] |= word == "früh" || word == "frühs" || word == "frühstück" || word == "frühmorgens";
+    marked[0] |= word == "morg" || word == "früh" || word == "frühs" || word == "frühstück" || word == "frühmorgens";
   }
   return marked;
 }
@@ -632,17 +633,23 @@ Reading read(const models::medication::Medication& medication) {
   const bool is_for_each_day = !may_skip_days(text + " " + how_often);
   reading.doses_a_day = std::max(doses_a_day(regular, is_for_each_day), doses_a_day(how_often, is_for_each_day));
 
+  constexpr std::array<PerSlot<bool>, 5> by_count{PerSlot<bool>{},
+                                                  {true, false, false, false},
+                                                  {true, false, true, false},
+                                                  {true, true, true, false},
+                                                  {true, true, true, true}};
   reading.slots = read_words(words);
   if (!any(reading.slots) && reading.doses_a_day < 2) reading.slots = plain_words.slots();
   if (any(reading.slots)) {
     add(insulin, reading.slots);
     reading.source = Source::words;
+    // "3x tgl. 20 Tr., abends 30 Tr.", but not "2x tgl. bis Freitag, dann abends"
+    const auto all_day = by_count[std::min(doses_a_day(regular, false), by_count.size() - 1)];
+    auto with_named = all_day;
+    add(reading.slots, with_named);
+    if (reading.slots != all_day && with_named == all_day && any(plain_words.slots()) && reading.times.empty())
+      reading.slots = all_day, reading.source = Source::count;
   } else if (!all_on_demand) {
-    constexpr std::array<PerSlot<bool>, 5> by_count{PerSlot<bool>{},
-                                                    {true, false, false, false},
-                                                    {true, false, true, false},
-                                                    {true, true, true, false},
-                                                    {true, true, true, true}};
     std::string regular_frequency;
     for (const std::string& part : parts_of_frequency)
       if (!on_demand(part)) regular_frequency += part + ", ";
