@@ -242,11 +242,9 @@ TEST_F(PlanningStores, AConfirmationTellsTheCorrectedTimesAndMember) {
 }
 
 TEST_F(PlanningStores, AVisitThatWasDoneGetsNoTimeThatIsYetToCome) {
-  const auto now = base::dates::now();
-  const std::string today = base::dates::format(base::dates::day_of(now));
+  const std::string today = base::dates::format(base::dates::today());
   plan(1, 1, today, "00:00", "00:10", "erledigt");
   plan(2, 2, today, "23:59", "00:30");
-  if (!db::deployment_db::begins_much_later(today, "23:59", now)) GTEST_SKIP() << "the day is nearly over";
   const auto done = take(deployments.row_of(1)).value(), late = take(deployments.row_of(2)).value();
   models::deployment::Deployment moved = take(deployments.get_all()).front();
   moved.start_time = "23:59";

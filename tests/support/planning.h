@@ -7,6 +7,7 @@
 #include "db/staff_db.h"
 #include "support/data_folder.h"
 #include "support/patients.h"
+#include "support/wall_clock.h"
 
 namespace support {
 
@@ -37,6 +38,7 @@ struct Service {
 
   std::string value(const std::string& sql) { return support::value(database, sql); }
 
+  const WallClock noon{std::chrono::hours(12)};
   SQLite::Database database{data_dir::db_path().string(), SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE, 5000};
   db::staff_db::StaffDb staff = base::take(db::staff_db::StaffDb::open());
   db::deployment_db::DeploymentDb deployments = base::take(db::deployment_db::DeploymentDb::open());

@@ -9,6 +9,7 @@
 #include "support/patients.h"
 #include "support/screen.h"
 #include "support/timers.h"
+#include "support/wall_clock.h"
 #include "ui/kit/background.h"
 #include "ui/kit/windows.h"
 #include "ui/shell/app_window.h"
@@ -28,23 +29,9 @@ void add(const Medication& medication) { take(db::with_store(&db::medication_db:
 class MedicationPage : public testing::Test, protected Screen {
  protected:
   MedicationPage() {
-    turn_clock_to(18h);
     add_patient("Zeder");
     add_patient("Ahorn");
     log_in("admin");
-  }
-
-  ~MedicationPage() override {
-    unsetenv("TZ");
-    tzset();
-  }
-
-  // What a tick means depends on the time of day.
-  static void turn_clock_to(std::chrono::hours hour) {
-    const auto now = base::dates::now_utc();
-    const auto behind = date::floor<std::chrono::hours>(now - date::floor<date::days>(now)) - hour;
-    setenv("TZ", fmt::format("Test{:+}", behind.count()).c_str(), 1);
-    tzset();
   }
 
   void open_plan() {
@@ -64,6 +51,7 @@ class MedicationPage : public testing::Test, protected Screen {
 
   std::string stored(const std::string& sql) { return support::value(database, "SELECT " + sql); }
 
+  const support::WallClock evening{18h};
   SQLite::Database database = folder.database();
 };
 
@@ -312,7 +300,7 @@ TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {
   click("○");
   EXPECT_EQ(marks(), "[✓][✓][✓]○") << "no other dose is open";
 
-  turn_clock_to(7h);
+  support::WallClock::turn_to(7h);
   database.exec("DELETE FROM medication_administrations; UPDATE medications SET timing = '1-1-1'");
   open_plan();
   click("○", 2);
@@ -322,7 +310,7 @@ TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {
 }
 
 TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
-  turn_clock_to(7h);
+  support::WallClock::turn_to(7h);
   add({.patient_id = 1, .name = "Insulin", .timing = "0-0-0-1"});
   open_plan();
   const std::string question =

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include "base/files.h"
-#include "business/planning/deployment_list.h"
 #include "business/planning/roster.h"
 
 #include "support/hand.h"
@@ -303,8 +302,6 @@ TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {
 
 TEST_F(PlanningPages, TonightsVisitIsNotConfirmedInPlaceOfLastNights) {
   plan(1, 1, today, "23:59", "06:00");
-  const auto visit = base::take(deployments.row_of(1)).value();
-  if (!business::deployment_list::question_before_start(visit)) GTEST_SKIP() << "it begins within the hour";
   open("deployment");
   finish_work();
   click("Bestätigen");
