@@ -258,6 +258,7 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"mittwochs 7,5 mg, sonst nichts", "x--- Mi"},
       {"3x1", "xxx-"},
       {"2x", "x-x-"},
+      {"2xtgl.", "x-x-"},
       {"2x20 Tropfen", "x-x-"},
       {"1 Tablette | 3x täglich", "xxx-"},
       {"1 Tablette | bei Bedarf bis 3x täglich", "x---"},
@@ -590,6 +591,7 @@ TEST_F(MedicationPlan, WhatIsTakenEveryFewDaysIsDueAgainWhenTheyAreOver) {
     bool due;
   } cases[] = {{"15 mg s.c. 1x wöchentlich", 6, false},
                {"15 mg s.c. 1x wöchentlich", 7, true},
+               {"15 mg 1xwöchentlich", 6, false},
                {"1 Pflaster alle 72 Std.", 2, false},
                {"1 Pflaster alle 72 Std.", 3, true},
                {"Pflaster-Wechsel alle 72 Std.", 2, false},

@@ -69,9 +69,19 @@ std::string plain(std::string_view timing) {
                                                {"mgs.", "morgens"},
                                                {"mgs", "morgens"},
                                                {"morg.", "morgens"},
-                                               {"mitt.", "mittags"}})
+                                               {"mitt.", "mittags"},
+                                               {"×", "x"},
+                                               {"xtgl", "x1 tgl"},  // "2xtgl." is "2x1 tgl."
+                                               {"xtäg", "x1 täg"},
+                                               {"xwö", "x wö"},
+                                               {"xwo", "x wo"},
+                                               {"xmonat", "x monat"},
+                                               {"xmorgen", "x morgen"},
+                                               {"xmittag", "x mittag"},
+                                               {"xabend", "x abend"},
+                                               {"xnacht", "x nacht"}})
     plain = text::replace_all(std::move(plain), shortened, written_out);
-  plain = " " + text::replace_all(std::move(plain), "×", "x") + " ";
+  plain = " " + plain + " ";
   constexpr std::array numbers{"einmal", "1x",  "zweimal", "2x", "dreimal", "3x", "ein",     "1",  "eine",    "1",
                                "halbe",  "1/2", "zwei",    "2",  "drei",    "3",  "zweiten", "2.", "dritten", "3."};
   for (std::size_t word = 0; word < numbers.size(); word += 2)
