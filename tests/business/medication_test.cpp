@@ -115,6 +115,7 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1-0-0 Montag bis Freitag", "x--- Mo Di Mi Do Fr"},
       {"1 Tbl. Mo. - Fr.", "x--- Mo Di Mi Do Fr"},
       {"Mo 1-0-0", "x--- Mo"},
+      {"Mo-Mi-Fr 1-0-0", "x--- Mo Mi Fr"},
       {"1-0-0, sonntags 2-0-0", "x---"},
       {"1 Tablette, sonntags ½", "x---"},
       {"1-0-0, mittwochs nur ½ Tbl.", "x---"},

@@ -440,8 +440,13 @@ class PlainWords {
   }
 
   void name_day(std::size_t day, bool written_out) {
-    for (std::size_t between = range_ ? *last_day_ : day; between != day; between = (between + 1) % 7)
-      days_.set(between);
+    if (!range_) before_range_ = days_, joined_days_.reset();
+    joined_days_.set(day);
+    if (joined_days_.count() > 2)
+      days_ = before_range_ | joined_days_;  // "Mo-Mi-Fr" names each
+    else
+      for (std::size_t between = range_ ? *last_day_ : day; between != day; between = (between + 1) % 7)
+        days_.set(between);
     days_.set(day);
     last_day_ = day;
     range_ = false;
@@ -476,6 +481,7 @@ class PlainWords {
   bool plain_ = true;
   std::string_view between_;             // right before this place
   std::optional<std::size_t> last_day_;  // right before this place
+  std::bitset<7> joined_days_, before_range_;
   bool range_ = false, may_have_unit_ = false, after_every_ = false;
   bool is_apart_ = false, day_since_dose_ = false, day_since_slots_ = false;
   std::optional<std::size_t> last_place_;
