@@ -239,6 +239,8 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1/0/1", "x-x-"},
       {"½ 0 ½ 0 nach dem Essen", "x-x-"},
       {"1 000 000 IE", "x---"},
+      {"1 Tr. bds. 0-0-1", "--x-"},
+      {"re. Auge 1-0-1", "x-x-"},
       {"1 Tbl. z.N.", "---x"},
       {"1 Tbl. abds.", "--x-"},
       {"15 mg montags abds.", "--x- Mo"},

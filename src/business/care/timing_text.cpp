@@ -383,6 +383,8 @@ class PlainWords {
                                "und",         "u",        "x",    "pro",   "die",  "zum", "zur", "mal",
                                "alle",        "à",        "a",    "je",    "oral", "sc",  "zu",  "mtx",
                                "methotrexat", "nüchtern", "vor",  "nach",  "dem",  "den"};
+    constexpr std::array sides{"bds", "beidseits", "beide",  "re",   "rechts", "rechtes",  // "re. Auge 1-0-1"
+                               "li",  "links",     "linkes", "auge", "augen"};
     constexpr std::string_view letters_of_routes_and_units = "cegimopsv";  // "s.c.", "i.E."
     const auto word = take_while(rest, is_letter);
     if (word.empty() || rest.starts_with("-tag")) return void(plain_ = false);  // "1 Tbl.*", "MTX-Tag"
@@ -417,7 +419,7 @@ class PlainWords {
     } else {
       const auto& units = doses_.front().units;
       const bool is_meal = word == "essen" || word == "mahlzeiten", is_change = word == "wechsel" || word == "wechseln";
-      plain_ &= is_one_of(word, known) || word == name_ ||
+      plain_ &= is_one_of(word, known) || is_one_of(word, sides) || word == name_ ||
                 (is_meal && doses_.size() == 1) ||                                // no ", montags vor dem Essen"
                 (is_change && (units.empty() || units.front() == "pflaster")) ||  // of a patch
                 (word == "im" && next_word(rest) == "monat");                     // no "im Wechsel"
