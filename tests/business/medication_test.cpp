@@ -381,6 +381,11 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   EXPECT_TRUE(is_due({.dosage = "1 Tbl. montags", .timing = "1-0-0", .frequency = "täglich"}, "07:00"));
   EXPECT_TRUE(is_due({.dosage = "1 Tbl., montags ½", .timing = "1-0-0"}, "07:00"));
   EXPECT_TRUE(is_due({.dosage = "1-0-1"}, "18:00"));
+  EXPECT_TRUE(is_due({.dosage = "1-0-1", .frequency = "täglich"}, "18:00"));
+  EXPECT_TRUE(is_due({.dosage = "8-6-8 IE", .timing = "vor dem Essen"}, "18:00"));
+  EXPECT_TRUE(is_due({.dosage = "½-0-0", .frequency = "2x täglich"}, "18:00"));
+  EXPECT_FALSE(is_due({.dosage = "1-1-1", .timing = "bei Bedarf"}, "18:00"));
+  EXPECT_FALSE(is_due({.dosage = "92/55/22 µg", .timing = "1x täglich"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "1 Tablette"}, "07:00"));
   EXPECT_TRUE(is_due({.timing = "1", .start_date = at("23:00"), .end_date = in_days(0)}, "07:00"));
   EXPECT_FALSE(is_due({.timing = "1", .end_date = in_days(-1)}, "07:00"));

@@ -601,17 +601,30 @@ std::vector<std::string> parts_of(std::string text) {
   return text::split(text, '\n');
 }
 
+// "täglich" and "vor dem Essen", beside which "1-0-1" may stand as the dosage, but "3x täglich" says more than that.
+bool leaves_time_open(const std::string& text, std::string_view name, const Pattern& dosage) {
+  const auto words = words_of(text);
+  return !PlainWords(text, name).pattern() && !any(read_words(words)) && !is_on_demand(words) && !may_skip_days(text) &&
+         std::cmp_less_equal(doses_a_day(text, true), std::ranges::count(dosage.marked, true));
+}
+
 }  // namespace
 
 Reading read(const models::medication::Medication& medication) {
   std::string text = plain(medication.timing), how_often = plain(medication.frequency.value_or(""));
   if (text::trim(text).empty()) std::swap(text, how_often);
-  if (text::trim(text).empty() && read_pattern(plain(medication.dosage))) text = plain(medication.dosage);
-  Reading reading;
   const std::string name = plain(medication.name);
+  const std::string dosage = plain(medication.dosage);  // which may be "15 mg 1x wöchentlich"
+  // "92/55/22 µg" beside "1x täglich" is a strength.
+  const bool has_dashes =
+      medication.dosage.find('/') == std::string::npos || medication.dosage.find('-') != std::string::npos;
+  const std::string others = text + ", " + how_often;
+  if (const auto pattern = read_pattern(dosage);
+      pattern && (text::trim(text).empty() || (has_dashes && leaves_time_open(others, name, *pattern))))
+    text = dosage, how_often = others;
+  Reading reading;
   PlainWords plain_words(text, name);
   plain_words.read(how_often);
-  const std::string dosage = plain(medication.dosage);  // which may be "15 mg 1x wöchentlich"
   const PlainWords words_of_dosage(dosage, name);
   const PlainWords& on_days = plain_words.leaves_days_open() ? words_of_dosage : plain_words;
   reading.weekdays = on_days.weekdays().any() ? on_days.weekdays() : ~std::bitset<7>();
