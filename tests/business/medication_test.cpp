@@ -600,6 +600,7 @@ TEST_F(MedicationPlan, WhatIsTakenEveryFewDaysIsDueAgainWhenTheyAreOver) {
   } cases[] = {{"15 mg s.c. 1x wöchentlich", 6, false},
                {"15 mg s.c. 1x wöchentlich", 7, true},
                {"15 mg 1xwöchentlich", 6, false},
+               {"2 täglich", 1, true},
                {"1 Pflaster alle 72 Std.", 2, false},
                {"1 Pflaster alle 72 Std.", 3, true},
                {"Pflaster-Wechsel alle 72 Std.", 2, false},
