@@ -59,7 +59,8 @@ std::string plain(std::string_view timing) {
   std::string plain = text::lower(timing);
   for (const char* period : {"täg", "wöch", "mal"})  // "14-tägig", "2-mal"
     plain = text::replace_all(std::move(plain), std::string("-") + period, std::string(" ") + period);
-  for (const char* dash : {"–", "—", "\u2011"}) plain = text::replace_all(std::move(plain), dash, "-");
+  for (const char* dash : {"–", "—", "\u2010", "\u2011", "\u2212"})
+    plain = text::replace_all(std::move(plain), dash, "-");
   for (const char* blank : {"\u00A0", "\u202F", "\t", "\n"}) plain = text::replace_all(std::move(plain), blank, " ");
   for (const char* fraction : {"½", "¼", "¾", "⅓", "⅔"}) plain = text::replace_all(std::move(plain), fraction, "1/2");
   for (const auto& [shortened, written_out] : {std::pair("z.n.", "zur nacht"),
