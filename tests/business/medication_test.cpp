@@ -600,6 +600,8 @@ TEST_F(MedicationPlan, WhatIsTakenEveryFewDaysIsDueAgainWhenTheyAreOver) {
   } cases[] = {{"15 mg s.c. 1x wöchentlich", 6, false},
                {"15 mg s.c. 1x wöchentlich", 7, true},
                {"15 mg 1xwöchentlich", 6, false},
+               {"15 mg 1x wöchentlich spritzen", 6, false},
+               {"wöchentlich 2 Spritzen", 1, true},
                {"2 täglich", 1, true},
                {"1 Pflaster alle 72 Std.", 2, false},
                {"1 Pflaster alle 72 Std.", 3, true},

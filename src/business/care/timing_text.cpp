@@ -419,11 +419,13 @@ class PlainWords {
       return;
     } else {
       const auto& units = doses_.front().units;
+      const bool is_taking = word == "nehmen" || word == "einnehmen" || word == "geben" || word == "spritzen";
       const bool is_meal = word == "essen" || word == "mahlzeiten", is_change = word == "wechsel" || word == "wechseln";
       plain_ &= is_one_of(word, known) || is_one_of(word, sides) || word == name_ ||
                 (is_meal && doses_.size() == 1) ||                                // no ", montags vor dem Essen"
                 (is_change && (units.empty() || units.front() == "pflaster")) ||  // of a patch
-                (word == "im" && next_word(rest) == "monat");                     // no "im Wechsel"
+                (word == "im" && next_word(rest) == "monat") ||                   // no "im Wechsel"
+                (is_taking && !may_have_unit_ && (weekly_ || every_ > 0 || days_.any()));  // "1x wöchentlich spritzen"
     }
     may_have_unit_ = false;
   }
