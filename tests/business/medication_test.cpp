@@ -384,6 +384,8 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   EXPECT_TRUE(is_due({.dosage = "1-0-1", .frequency = "täglich"}, "18:00"));
   EXPECT_TRUE(is_due({.dosage = "8-6-8 IE", .timing = "vor dem Essen"}, "18:00"));
   EXPECT_TRUE(is_due({.dosage = "½-0-0", .frequency = "2x täglich"}, "18:00"));
+  EXPECT_TRUE(is_due({.dosage = "1 Tbl.", .timing = "nach der Mahlzeit", .frequency = "1-0-1"}, "18:00"));
+  EXPECT_FALSE(is_due({.dosage = "1 Tbl.", .timing = "bei Schmerzen", .frequency = "1-1-1"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "1-1-1", .timing = "bei Bedarf"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "92/55/22 µg", .timing = "1x täglich"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "1 Tablette"}, "07:00"));

@@ -615,8 +615,10 @@ bool leaves_time_open(const std::string& text, std::string_view name, const Patt
 
 Reading read(const models::medication::Medication& medication) {
   std::string text = plain(medication.timing), how_often = plain(medication.frequency.value_or(""));
-  if (text::trim(text).empty()) std::swap(text, how_often);
   const std::string name = plain(medication.name);
+  const auto pattern_of_frequency = read_pattern(how_often);  // "1-0-1" beside "nach der Mahlzeit"
+  if (text::trim(text).empty() || (pattern_of_frequency && leaves_time_open(text, name, *pattern_of_frequency)))
+    std::swap(text, how_often);
   const std::string dosage = plain(medication.dosage);  // which may be "15 mg 1x wöchentlich"
   // "92/55/22 µg" beside "1x täglich" is a strength.
   const bool has_dashes =

@@ -30,8 +30,9 @@ struct Reading {
   std::size_t doses_a_day = 0;  // where that is said
 };
 
-// An empty timing leaves it to the frequency to say when. Where neither names a time of the day, a pattern that was
-// typed as the dosage does. The dosage also names the days where the others leave them open.
+// An empty timing leaves it to the frequency to say when, and "after meals" to a pattern there. Where neither names a
+// time of the day, a pattern that was typed as the dosage does. The dosage also names the days where the others leave
+// them open.
 Reading read(const models::medication::Medication& medication);
 
 }  // namespace business::timing_text
