@@ -605,6 +605,7 @@ TEST_F(MedicationPlan, WhatIsTakenEveryFewDaysIsDueAgainWhenTheyAreOver) {
                {"15 mg 1x wöchentlich spritzen", 6, false},
                {"wöchentlich 2 Spritzen", 1, true},
                {"2 täglich", 1, true},
+               {"10 täglich", 1, true},
                {"1 Pflaster alle 72 Std.", 2, false},
                {"1 Pflaster alle 72 Std.", 3, true},
                {"Pflaster-Wechsel alle 72 Std.", 2, false},

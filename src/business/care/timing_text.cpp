@@ -354,7 +354,7 @@ class PlainWords {
     if (is_place) number.remove_suffix(1);
     const int count = base::numbers::parse<int>(number).value_or(0);
     if (count > 999) return 0;
-    if (word.starts_with("tägig") || (word.starts_with("tägl") && count > 6)) return count;  // but "2 täglich"
+    if (word.starts_with("tägig") || (word.starts_with("tägl") && count % 7 == 0)) return count;  // no "10 täglich"
     if (word.starts_with("wöchentl")) return 7 * count;
     if (!after_every_) return 0;
     if (word == (is_place ? "tag" : "tage")) return count;
