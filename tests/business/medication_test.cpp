@@ -388,6 +388,11 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   EXPECT_FALSE(is_due({.dosage = "1 Tbl.", .timing = "bei Schmerzen", .frequency = "1-1-1"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "1-1-1", .timing = "bei Bedarf"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "92/55/22 µg", .timing = "1x täglich"}, "18:00"));
+  EXPECT_TRUE(is_due({.dosage = "1 Tbl. abends", .frequency = "1x täglich"}, "18:00"));
+  EXPECT_TRUE(is_due({.dosage = "1 Tbl., abends ½", .frequency = "1x täglich"}, "07:00"));
+  EXPECT_TRUE(is_due({.dosage = "2x täglich 1 Tbl."}, "18:00"));
+  EXPECT_FALSE(is_due({.dosage = "1 Tbl. abends", .timing = "bei Bedarf"}, "18:00"));
+  EXPECT_TRUE(is_due({.timing = "nach der Mahlzeit", .frequency = "abends"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "1 Tablette"}, "07:00"));
   EXPECT_TRUE(is_due({.timing = "1", .start_date = at("23:00"), .end_date = in_days(0)}, "07:00"));
   EXPECT_FALSE(is_due({.timing = "1", .end_date = in_days(-1)}, "07:00"));

@@ -266,6 +266,8 @@ class PlainWords {
     return days_.any() ? std::max(days - 6, 1) : days;  // the last one may have been late
   }
 
+  auto amounts() const { return std::ranges::count_if(doses_, has_amount); }
+
   bool leaves_days_open() const { return plain_ && !daily_ && !weekly_ && days_.none() && every_ == 0; }
 
   // "2 Tabletten", "täglich", "alle 3 Tage"
@@ -292,7 +294,7 @@ class PlainWords {
   };
 
   static bool has_amount(const Dose& dose) { return !dose.units.empty(); }
-  bool has_several() const { return std::ranges::count_if(doses_, has_amount) > 1; }
+  bool has_several() const { return amounts() > 1; }
 
   // "1 Tbl., montags 2 Tbl.": one of several doses is for the other days.
   bool is_daily() const {
@@ -604,11 +606,20 @@ std::vector<std::string> parts_of(std::string text) {
   return text::split(text, '\n');
 }
 
-// "täglich" and "vor dem Essen", beside which "1-0-1" may stand as the dosage, but "3x täglich" says more than that.
-bool leaves_time_open(const std::string& text, std::string_view name, const Pattern& dosage) {
+// Beside "täglich" and "vor dem Essen" another text may say when: "1-0-1", "1 Tbl. abends" and "2x täglich 1 Tbl.", but
+// not "1 Tbl., abends ½", whose first dose is for the morning.
+std::size_t named_doses(const std::string& text, std::string_view name) {
+  if (const auto pattern = read_pattern(text)) return std::ranges::count(pattern->marked, true);
+  if (may_skip_days(text) || !times_in(text).empty()) return 0;
+  const PlainWords words(text, name);
+  const auto slots = std::ranges::count(words.slots(), true);
+  return slots == 0 ? doses_a_day(text, false) : words.amounts() <= slots ? slots : 0;
+}
+
+bool leaves_time_open(const std::string& text, std::string_view name, std::size_t to_doses) {
   const auto words = words_of(text);
-  return !PlainWords(text, name).pattern() && !any(read_words(words)) && !is_on_demand(words) && !may_skip_days(text) &&
-         std::cmp_less_equal(doses_a_day(text, true), std::ranges::count(dosage.marked, true));
+  return to_doses > 0 && !PlainWords(text, name).pattern() && !any(read_words(words)) && times_in(text).empty() &&
+         !is_on_demand(words) && !may_skip_days(text) && doses_a_day(text + ",", true) <= to_doses;
 }
 
 }  // namespace
@@ -616,16 +627,15 @@ bool leaves_time_open(const std::string& text, std::string_view name, const Patt
 Reading read(const models::medication::Medication& medication) {
   std::string text = plain(medication.timing), how_often = plain(medication.frequency.value_or(""));
   const std::string name = plain(medication.name);
-  const auto pattern_of_frequency = read_pattern(how_often);  // "1-0-1" beside "nach der Mahlzeit"
-  if (text::trim(text).empty() || (pattern_of_frequency && leaves_time_open(text, name, *pattern_of_frequency)))
+  if (text::trim(text).empty() || leaves_time_open(text, name, named_doses(how_often, name)))
     std::swap(text, how_often);
   const std::string dosage = plain(medication.dosage);  // which may be "15 mg 1x wöchentlich"
   // "92/55/22 µg" beside "1x täglich" is a strength.
-  const bool has_dashes =
-      medication.dosage.find('/') == std::string::npos || medication.dosage.find('-') != std::string::npos;
+  const bool is_strength = read_pattern(dosage) && medication.dosage.find('/') != std::string::npos &&
+                           medication.dosage.find('-') == std::string::npos;
   const std::string others = text + ", " + how_often;
-  if (const auto pattern = read_pattern(dosage);
-      pattern && (text::trim(text).empty() || (has_dashes && leaves_time_open(others, name, *pattern))))
+  if (const auto doses = named_doses(dosage, name);
+      doses > 0 && (text::trim(text).empty() || (!is_strength && leaves_time_open(others, name, doses))))
     text = dosage, how_often = others;
   Reading reading;
   PlainWords plain_words(text, name);

@@ -30,9 +30,8 @@ struct Reading {
   std::size_t doses_a_day = 0;  // where that is said
 };
 
-// An empty timing leaves it to the frequency to say when, and "after meals" to a pattern there. Where neither names a
-// time of the day, a pattern that was typed as the dosage does. The dosage also names the days where the others leave
-// them open.
+// Where the timing names no time of the day, the frequency or the dosage may: "nach dem Essen" with "1-0-1" or "1 Tbl.
+// abends". The dosage also names the days where the others leave them open.
 Reading read(const models::medication::Medication& medication);
 
 }  // namespace business::timing_text
