@@ -640,8 +640,11 @@ Reading read(const models::medication::Medication& medication) {
   Reading reading;
   PlainWords plain_words(text, name);
   plain_words.read(how_often);
-  const PlainWords words_of_dosage(dosage, name);
-  const PlainWords& on_days = plain_words.leaves_days_open() ? words_of_dosage : plain_words;
+  PlainWords words_of_dosage(dosage, name);
+  const bool is_weekly = plain_words.days_apart() == 7;
+  if (is_weekly) words_of_dosage.read("wöchentlich");  // then "15 mg Mo" is for Mondays
+  const bool leaves_days_open = plain_words.leaves_days_open() || (is_weekly && words_of_dosage.weekdays().any());
+  const PlainWords& on_days = leaves_days_open ? words_of_dosage : plain_words;
   reading.weekdays = on_days.weekdays().any() ? on_days.weekdays() : ~std::bitset<7>();
   reading.days_apart = on_days.days_apart();
 
