@@ -268,6 +268,8 @@ class PlainWords {
 
   auto amounts() const { return std::ranges::count_if(doses_, has_amount); }
 
+  // Not "6 Tbl. wöchentlich", which may be one on six days
+  bool is_clear() const { return plain_ && (!weekly_ || days_.any() || days_apart() > 1); }
   bool leaves_days_open() const { return plain_ && !daily_ && !weekly_ && days_.none() && every_ == 0; }
 
   // "2 Tabletten", "täglich", "alle 3 Tage"
@@ -644,7 +646,7 @@ Reading read(const models::medication::Medication& medication) {
   const bool is_weekly = plain_words.days_apart() == 7;
   if (is_weekly) words_of_dosage.read("wöchentlich");  // then "15 mg Mo" is for Mondays
   const bool leaves_days_open = plain_words.leaves_days_open() || (is_weekly && words_of_dosage.weekdays().any());
-  const PlainWords& on_days = leaves_days_open ? words_of_dosage : plain_words;
+  const PlainWords& on_days = leaves_days_open && words_of_dosage.is_clear() ? words_of_dosage : plain_words;
   reading.weekdays = on_days.weekdays().any() ? on_days.weekdays() : ~std::bitset<7>();
   reading.days_apart = on_days.days_apart();
 
@@ -709,7 +711,7 @@ Reading read(const models::medication::Medication& medication) {
     const bool is_morning = std::ranges::any_of(times, [](minutes time) {
       return nearest_slot(time, {true, true, true, true}) == 0;
     });
-    const bool has_dose = text.starts_with('1') || plain_words.names_days(!medication.dosage.empty()) ||
+    const bool has_dose = text.starts_with('1') || on_days.names_days(!medication.dosage.empty()) ||
                           (is_for_each_day && plain_words.names_dose());
     if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning)) reading.slots[0] = true;
     if (any(reading.slots)) reading.source = Source::count;
