@@ -395,6 +395,7 @@ TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   EXPECT_TRUE(is_due({.timing = "nach der Mahlzeit", .frequency = "abends"}, "18:00"));
   EXPECT_FALSE(is_due({.dosage = "15 mg Mo", .frequency = "1x wöchentlich"}, "07:00"));
   EXPECT_TRUE(is_due({.dosage = "15 mg Do", .frequency = "1x wöchentlich"}, "07:00"));
+  EXPECT_TRUE(is_due({.dosage = "15 mg donnerstags abends"}, "18:00"));
   EXPECT_TRUE(is_due({.dosage = "1 Tbl. täglich"}, "07:00"));
   EXPECT_FALSE(is_due({.dosage = "1 Tbl. täglich bei Bedarf"}, "07:00"));
   EXPECT_FALSE(is_due({.dosage = "6 Tbl. wöchentlich"}, "07:00"));

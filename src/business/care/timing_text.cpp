@@ -713,7 +713,8 @@ Reading read(const models::medication::Medication& medication) {
     });
     const bool has_dose = text.starts_with('1') || on_days.names_days(!medication.dosage.empty()) ||
                           (is_for_each_day && plain_words.names_dose());
-    if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning)) reading.slots[0] = true;
+    if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning))
+      reading.slots = any(on_days.slots()) ? on_days.slots() : by_count[1];  // "15 mg montags abends" as the dosage
     if (any(reading.slots)) reading.source = Source::count;
   }
   return reading;
