@@ -291,6 +291,8 @@ TEST(MedicationTiming, ReadsWhatPeopleWriteAndSilencesOnlyWhatPlainlyIsNotDue) {
       {"1 Tbl. max. 3x tgl.", "x---"},
       {"1 Btl. 2x tgl. für 5 Tage", "x-x-"},
       {"1x tgl. 1 Tbl. vor dem Schlafen", "x---"},
+      {"vor dem Schlafengehen | täglich", "---x"},
+      {"3x tgl. und vor dem Schlafengehen", "xxx-"},
       {"1 Tbl. Mo+Mi", "x---"},
       {"1 Tbl. Mi", "x---"},
       {"1 Tbl. Mi abends", "--x- Mi"},

@@ -715,7 +715,10 @@ Reading read(const models::medication::Medication& medication) {
                           (is_for_each_day && plain_words.names_dose());
     if (count == 0 && has_dose && !on_demand(parts.front()) && (times.empty() || is_morning))
       reading.slots = any(on_days.slots()) ? on_days.slots() : by_count[1];  // "15 mg montags abends" as the dosage
-    if (any(reading.slots)) reading.source = Source::count;
+    if (any(reading.slots))
+      reading.source = Source::count;
+    else if (is_one_of("schlafengehen", words))
+      reading.slots[3] = true, reading.source = Source::words;
   }
   return reading;
 }
