@@ -618,6 +618,8 @@ std::size_t named_doses(const std::string& text, std::string_view name) {
   return slots == 0 ? doses_a_day(text, false) : words.amounts() <= slots ? slots : 0;
 }
 
+// Whether it names no time of the day, no condition, and no more doses than the other text. "2x" alone is only read as
+// two doses with a comma behind it.
 bool leaves_time_open(const std::string& text, std::string_view name, std::size_t to_doses) {
   const auto words = words_of(text);
   return to_doses > 0 && !PlainWords(text, name).pattern() && !any(read_words(words)) && times_in(text).empty() &&
