@@ -326,6 +326,37 @@ TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
   EXPECT_TRUE(shows(question));
   click("Ja");
   EXPECT_EQ(marks(), "○○○[✓]");
+
+  database.exec(
+      "UPDATE medication_administrations SET administered_at = date(administered_at, '-1 day') || ' 22:04:00'");
+  open_plan();
+  EXPECT_EQ(marks(), "○○○○");
+  click("○", 4);
+  EXPECT_TRUE(shows(question)) << "the tick went with the day, not the dose";
+  click("Nein");
+  EXPECT_TRUE(shows(" 22:04 von "));
+  click("OK");
+  EXPECT_EQ(stored("count(*) FROM medication_administrations"), "1");
+}
+
+TEST_F(MedicationPage, WhoeverWritesOrFollowsAPlanSeesHowItIsRead) {
+  add({.patient_id = 1, .name = "Ramipril", .timing = "1-0-1"});
+  add({.patient_id = 1, .name = "beendet", .timing = "nur montags", .end_date = base::dates::now() - 48h});
+  open_plan();
+  EXPECT_FALSE(shows("Gemeldet wird"));
+  click("Neues Medikament hinzufügen");
+  EXPECT_TRUE(shows("Nicht gemeldet: kein Zeitpunkt."));
+  type("Medikamentenname", "Metex 15");
+  type("Zeitpunkt (z.B. 1-0-1)", "1 Metex");
+  EXPECT_TRUE(shows("Gemeldet wird: täglich, morgens."));
+  type("Frequenz", "nur montags nach Dialyse");
+  EXPECT_TRUE(shows("Gemeldet wird: täglich, morgens. Nicht beachtet: »nur montags nach Dialyse«."));
+  type("Frequenz", "nur montags");
+  click("Keine feste Uhrzeit");
+  type("Geplante Uhrzeit (optional):", "21");
+  EXPECT_TRUE(shows("Gemeldet wird: montags, 21:00."));
+  click("Speichern");
+  EXPECT_TRUE(shows("\nGemeldet wird: montags, 21:00.")) << "below the medicine";
 }
 
 TEST_F(MedicationPage, AnEndedMedicineStandsLastAndRecordsNothing) {

@@ -70,20 +70,21 @@ Doses given_at(DateTime now, const std::vector<MedicationAdministration>& doses)
   return given;
 }
 
-// Whether a dose that is given in a slot at that time is one of the plan's, as far as that says in which.
-PerSlot<bool> planned_at(DateTime now, const Medication& medication,
-                         const std::vector<MedicationAdministration>& doses) {
-  auto planned = medication_timing::named_slots(medication).value_or(PerSlot<bool>{true, true, true, true});
-  for (std::size_t slot = 0; slot < planned.size(); ++slot)
-    planned[slot] = planned[slot] && is_due_on(day_of(slot, now), medication, doses);
-  return planned;
-}
-
-PerSlot<bool> announced_slots(const Medication& medication) {
+PerSlot<bool> planned_slots(const Medication& medication) {
   PerSlot<bool> slots{};
   std::ranges::transform(medication_timing::planned(medication), slots.begin(),
                          [](const auto& window) { return window.has_value(); });
   return slots;
+}
+
+// Whether a dose that is given in a slot at that time is one of the plan's, as far as that says in which.
+PerSlot<bool> planned_at(DateTime now, const Medication& medication,
+                         const std::vector<MedicationAdministration>& doses) {
+  auto planned = medication_timing::leaves_time_open(medication) ? PerSlot<bool>{true, true, true, true}
+                                                                 : planned_slots(medication);
+  for (std::size_t slot = 0; slot < planned.size(); ++slot)
+    planned[slot] = planned[slot] && is_due_on(day_of(slot, now), medication, doses);
+  return planned;
 }
 
 // More than two hours before its slot, or before its own time where that is earlier.
@@ -154,7 +155,7 @@ bool is_due_on(Date day, const Medication& medication, const std::vector<Medicat
 PerSlot<bool> settled_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
   const Doses given = given_on(day, doses);
   PerSlot<bool> settled{};
-  if (medication_timing::named_slots(medication)) {
+  if (!medication_timing::leaves_time_open(medication)) {
     std::ranges::transform(given, settled.begin(), [](const auto& dose) { return dose.has_value(); });
     return settled;
   }
@@ -193,6 +194,9 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
           medication, {}, medication.timing_display(), given_at(now, doses), planned_at(now, medication, doses), {}});
       if (!doses.empty()) row.last = doses.back();
       row.description = describe(row, today);
+      const auto understood = medication_timing::understood(medication);
+      if (medication.valid_on(today) && !(understood.is_each_day && understood.not_heeded.empty()))
+        row.understood = understood;
     }
     return rows;
   });
@@ -201,11 +205,10 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
 base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medication, std::size_t slot, DateTime now) {
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
     std::vector<std::size_t> open;
-    const auto named = medication_timing::named_slots(medication);
-    const auto slots = named.value_or(announced_slots(medication));
+    const auto slots = planned_slots(medication);
     // A planned dose is one of those that the plan has before it where it comes too early: the hand slipped.
     const bool is_planned = slots[slot] && planned_at(now, medication, doses)[slot];
-    if (is_planned ? !comes_early(medication, slot, now) : !named) return open;
+    if (is_planned ? !comes_early(medication, slot, now) : medication_timing::leaves_time_open(medication)) return open;
     for (std::size_t other = 0; other < (is_planned ? slot : day_slots.size()); ++other) {
       // After midnight only the morning is the new day's, and the evening before it is what a tick there may stand for.
       const Date day = day_of(other == 0 && comes_early(medication, other, now) ? slot : other, now);
@@ -223,9 +226,17 @@ base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_
   if (slot == 0) return true;
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
     const Date day_before = base::dates::days_after(day_of(slot, now), -1);
-    const auto named = medication_timing::named_slots(medication);
-    return named.value_or(announced_slots(medication))[slot] && is_due_on(day_before, medication, doses) &&
+    return planned_slots(medication)[slot] && is_due_on(day_before, medication, doses) &&
            !settled_on(day_before, medication, doses)[slot];
+  });
+}
+
+base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
+                                                                           std::size_t slot, DateTime now) {
+  return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
+    const Date day_before = base::dates::days_after(day_of(slot, now), -1);
+    const auto last = given_on(day_before, doses)[slot];
+    return last && now < second_of(last->administered_at) + std::chrono::hours(10) ? last : std::nullopt;
   });
 }
 

@@ -26,6 +26,8 @@ struct SheetRow {
   Doses given;
   PerSlot<bool> planned{};  // also where the plan leaves open in which slots
   std::optional<MedicationAdministration> last;
+  // What whoever gives it has to know: that days are left out, nothing is announced, or something was not heeded.
+  std::optional<medication_timing::Understood> understood = {};
   std::int64_t id = medication.id;
 
   // Whether both look the same.
@@ -64,6 +66,11 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
                                                         base::dates::DateTime now);
 // Whether it was that day's at all, and not the day before's: it comes more than two hours before its slot.
 base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, base::dates::DateTime now);
+
+// The last dose of that slot, where it is less than ten hours old: its tick went with the day, and another press may
+// not be a new dose.
+base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
+                                                                           std::size_t slot, base::dates::DateTime now);
 
 // "28.12.2026 07:33 von Elif Demir"
 std::string when_and_by_whom(const MedicationAdministration& dose);

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include <fmt/format.h>
+
+#include "base/text.h"
 #include "business/care/timing_text.h"
 
 namespace business::medication_timing {
@@ -10,22 +13,13 @@ namespace {
 
 using namespace std::chrono_literals;
 using std::chrono::minutes;
-using timing_text::read, timing_text::Source;
+using timing_text::read;
 
 // How far a time of day is from a slot, going back to its end or on to its beginning, also across midnight.
 minutes distance(minutes time, const DaySlot& slot) {
   if (slot.from <= time && time < slot.until) return 0min;
   const auto within_a_day = [](minutes span) { return (span + 24h) % 24h; };
   return std::min(within_a_day(time - slot.until), within_a_day(slot.from - time));
-}
-
-// Which slot a medicine's fixed time stands for: one that its text names, where that can be meant, else the nearest.
-std::size_t slot_of_fixed_time(minutes time, const timing_text::Reading& text) {
-  PerSlot<bool> meant = text.slots;
-  for (std::size_t slot = 0; slot < meant.size(); ++slot)
-    meant[slot] &=
-        text.source == Source::pattern || (text.source == Source::words && distance(time, day_slots[slot]) < 2h);
-  return nearest_slot(time, meant);
 }
 
 // Seen from the slot's day, whose night reaches beyond midnight.
@@ -54,43 +48,28 @@ minutes since_day_began(std::size_t slot, base::dates::DateTime now) {
 PerSlot<std::optional<Window>> planned(const models::medication::Medication& medication) {
   const auto text = read(medication);
   PerSlot<std::optional<Window>> windows;
-  for (std::size_t slot = 0; slot < day_slots.size(); ++slot) {
-    if (!text.slots[slot] || (medication.scheduled_time && text.source != Source::pattern)) continue;
-    windows[slot] = Window{day_slots[slot].from, day_slots[slot].until, day_slots[slot].word};
-    if (!text.clock[slot]) continue;
-    const minutes time = *text.clock[slot] + midnight_before(*text.clock[slot], slot);
-    windows[slot] = Window{time - 15min, std::max<minutes>(time + 16min, day_slots[slot].until),
-                           base::dates::format(base::dates::Time{*text.clock[slot]})};
-  }
+  PerSlot<bool> free{};
+  for (std::size_t slot = 0; slot < day_slots.size(); ++slot)
+    if (text.slots[slot])
+      windows[slot] = Window{day_slots[slot].from, day_slots[slot].until, day_slots[slot].word};
+    else
+      free[slot] = true;
   if (!medication.scheduled_time) return windows;
 
   const minutes time = medication.scheduled_time->since_midnight;
-  const std::size_t slot = slot_of_fixed_time(time, text);
+  std::size_t slot = nearest_slot(time, text.slots);
+  windows[slot].reset();
+  if (distance(time, day_slots[slot]) >= 2h) slot = nearest_slot(time, free);
   const minutes midnight = midnight_before(time, slot);
   windows[slot] = Window{midnight + std::max(time - 15min, 0min), midnight + std::min<minutes>(time + 16min, 24h),
                          base::dates::format(*medication.scheduled_time)};
   return windows;
 }
 
-std::optional<PerSlot<bool>> named_slots(const models::medication::Medication& medication) {
-  const auto text = read(medication);
-  PerSlot<bool> named{};
-  const auto count = [](const PerSlot<bool>& slots) { return std::ranges::count(slots, true); };
-  // One word beside a fixed time says the same as that.
-  if (text.source == Source::pattern ||
-      (text.source == Source::words && (!medication.scheduled_time || count(text.slots) > 1)))
-    named = text.slots;
-  if (medication.scheduled_time) named[slot_of_fixed_time(medication.scheduled_time->since_midnight, text)] = true;
-  if (text.source == Source::pattern) return named;
-
-  const auto is_named = [&](minutes time) {
-    for (std::size_t slot = 0; slot < named.size(); ++slot)
-      if (named[slot] && distance(time, day_slots[slot]) < 2h) return true;
-    return false;
-  };
-  const bool has_others = text.every_few_hours || std::cmp_greater(text.doses_a_day, count(named)) ||
-                          !std::ranges::all_of(text.times, is_named);
-  return count(named) == 0 || has_others ? std::nullopt : std::optional(named);
+bool leaves_time_open(const models::medication::Medication& medication) {
+  const auto doses = planned(medication);
+  const auto count = std::ranges::count_if(doses, [](const auto& dose) { return dose.has_value(); });
+  return read(medication).leaves_time_open && !(medication.scheduled_time && count == 1);
 }
 
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day) {
@@ -98,6 +77,33 @@ bool is_taken_on(const models::medication::Medication& medication, base::dates::
   return medication.valid_on(day) && read(medication).weekdays[weekday];
 }
 
-int days_apart(const models::medication::Medication& medication) { return read(medication).days_apart; }
+int days_apart(const models::medication::Medication& medication) {
+  const auto text = read(medication);
+  // The last dose may have been late.
+  return text.weekdays.all() ? text.every : text.weekdays.count() == 1 ? std::max(text.every - 6, 1) : 1;
+}
+
+Understood understood(const models::medication::Medication& medication) {
+  constexpr std::array weekdays{"montags", "dienstags", "mittwochs", "donnerstags", "freitags", "samstags", "sonntags"};
+  const auto text = read(medication);
+  std::vector<std::string> days, times;
+  for (std::size_t day = 0; day < weekdays.size() && !text.weekdays.all(); ++day)
+    if (text.weekdays[day]) days.emplace_back(weekdays[day]);
+  if (days.empty())
+    days.push_back(text.every == 1 ? "täglich" : fmt::format("alle {} Tage", text.every));
+  else if (text.every > 7)
+    days.front() = fmt::format("alle {} Tage {}", text.every, days.front());
+  for (const auto& dose : planned(medication))
+    if (dose) times.push_back(base::text::lower(dose->label));
+
+  Understood understood{.is_each_day = !times.empty() && text.weekdays.all() && text.every == 1};
+  if (!times.empty())
+    understood.announced = fmt::format("Gemeldet wird: {}, {}.", fmt::join(days, ", "), fmt::join(times, ", "));
+  else
+    understood.announced = text.on_demand ? "Nicht gemeldet: nur bei Bedarf." : "Nicht gemeldet: kein Zeitpunkt.";
+  if (!text.not_heeded.empty())
+    understood.not_heeded = fmt::format("Nicht beachtet: »{}«.", fmt::join(text.not_heeded, "«, »"));
+  return understood;
+}
 
 }  // namespace business::medication_timing

@@ -43,15 +43,23 @@ struct Window {
 };
 std::chrono::minutes since_day_began(std::size_t slot, base::dates::DateTime now);
 
-// The doses of a day as the medicine's plan has them. A fixed time stands for one slot, the nearest; beside it only a
-// pattern's other slots count.
+// The doses of a day as the medicine's plan has them. A fixed time replaces the nearest of them.
 PerSlot<std::optional<Window>> planned(const models::medication::Medication& medication);
-// The slots that the plan names by a pattern, words or a fixed time. None where it leaves open when the doses are
-// given, as "2x täglich" does, or has others besides, as "morgens und 18 Uhr" does.
-std::optional<PerSlot<bool>> named_slots(const models::medication::Medication& medication);
+// Where the plan does not say when its doses are given, as "2x täglich" does not, any time of the day will do.
+bool leaves_time_open(const models::medication::Medication& medication);
 // Not where the medicine is not valid, or is for other weekdays.
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day);
 // How many days lie at least between two days with doses: 7 for "1x wöchentlich", and mostly 1.
 int days_apart(const models::medication::Medication& medication);
+
+// How a plan was understood, for whoever writes or follows it.
+struct Understood {
+  std::string announced;   // "Gemeldet wird: montags, morgens."
+  std::string not_heeded;  // "Nicht beachtet: »nach Dialyse«.", or nothing
+  bool is_each_day = false;
+
+  bool operator==(const Understood&) const = default;
+};
+Understood understood(const models::medication::Medication& medication);
 
 }  // namespace business::medication_timing

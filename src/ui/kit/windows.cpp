@@ -297,6 +297,10 @@ Dialog::Dialog(Gtk::Widget* owner, const std::string& title, Size size) : conten
   });
 }
 
+void Dialog::add_last_line(Item line) {
+  dynamic_cast<Gtk::Box&>(*buttons_.get_parent()).insert_child_after(*line.widget, *buttons_.get_prev_sibling());
+}
+
 Button& Dialog::close_button(const std::string& text) { return button(text, sigc::mem_fun(*this, &Dialog::close)); }
 
 FormWindow::FormWindow(Gtk::Widget* owner, const std::string& title, const std::string& accept_text, Size size,

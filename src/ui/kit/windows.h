@@ -85,6 +85,8 @@ class Dialog : public Gtk::Window, public kit::Handlers {
   Dialog(Gtk::Widget* owner, const std::string& title, Size size = {});
 
   void add(const kit::Items& items) { kit::append_to(*content_, items); }
+  // Stays in sight above the buttons while what was added scrolls.
+  void add_last_line(kit::Item line);
   void add_buttons(const kit::Items& buttons) { kit::append_to(buttons_, buttons); }
   kit::Button& close_button(const std::string& text = "Schließen");
 

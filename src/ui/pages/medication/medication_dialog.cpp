@@ -31,7 +31,12 @@ class MedicationForm : public FormWindow {
          row({with_tooltip(start_.refusing(bad_date), "Gültig von"), text("–"),
               with_tooltip(end_.refusing(bad_date), "Gültig bis")})});
     add_fields({{"Notizen:", notes_}});
+    add_last_line(understood_);
     fill();
+    for (TextField* field : {&name_, &dosage_, &timing_, &frequency_})
+      field->signal_changed().connect(on(&MedicationForm::say_understood));
+    for (SpinField* field : {&hours_, &minutes_}) field->signal_changed().connect(on(&MedicationForm::say_understood));
+    say_understood();
   }
 
  private:
@@ -60,12 +65,23 @@ class MedicationForm : public FormWindow {
   void lock_time() {
     hours_.set_sensitive(!no_time_.value());
     minutes_.set_sensitive(!no_time_.value());
+    say_understood();
+  }
+
+  // Whoever writes a plan sees whether it says what was meant.
+  void say_understood() {
+    Medication plan{
+        .name = name_.typed(), .dosage = dosage_.typed(), .timing = timing_.typed(), .frequency = frequency_.typed()};
+    if (!no_time_.value()) plan.scheduled_time = time_of(hours_.value().value_or(0), minutes_.value().value_or(0));
+    understood_.set(text_of(business::medication_timing::understood(plan)));
   }
 
   std::optional<base::dates::Time> scheduled_time() {
     if (no_time_.value()) return std::nullopt;
-    return base::dates::Time{
-        std::chrono::minutes(std::lround(take(hours_.value())) * 60 + std::lround(take(minutes_.value())))};
+    return time_of(take(hours_.value()), take(minutes_.value()));
+  }
+  static base::dates::Time time_of(double hours, double minutes) {
+    return {std::chrono::minutes(std::lround(hours) * 60 + std::lround(minutes))};
   }
 
   static std::optional<DateTime> midnight_of(const DateField& field) {
@@ -107,9 +123,15 @@ class MedicationForm : public FormWindow {
   Choice<std::string> route_{choices_of({"", "oral (Tablette/Kapsel)", "oral (Flüssigkeit)", "rektal", "cutan", "i.v.",
                                          "s.c.", "i.m.", "nasal", "inhalativ", "other"})};
   DateField start_{"", DateForm::either}, end_{"", DateForm::either};
+  Label understood_;
 };
 
 }  // namespace
+
+Text text_of(const business::medication_timing::Understood& understood) {
+  return understood.not_heeded.empty() ? understood.announced
+                                       : understood.announced + (" " + colored("#ffa726", understood.not_heeded));
+}
 
 void show_medication_dialog(Gtk::Widget& owner, const Medication& medication, sigc::slot<void()> on_saved) {
   windows::open<MedicationForm>(&owner, medication).signal_stored().connect(std::move(on_saved));

@@ -68,7 +68,9 @@ class MedicationPage : public Page {
 
   Item card(const SheetRow& entry) {
     const Medication& medication = entry.medication;
-    Gtk::Box& texts = plan_columns.cells({entry.description, entry.time});
+    Text description = entry.description;
+    if (entry.understood) description += "\n" + text_of(*entry.understood);
+    Gtk::Box& texts = plan_columns.cells({description, entry.time});
     Gtk::Box& line = row({with_tooltip(narrow(texts), entry.last ? told(*entry.last) : "")});
     texts.set_valign(Gtk::Align::CENTER);
     for (std::size_t slot = 0; slot < day_slots.size(); ++slot) {
@@ -136,20 +138,21 @@ class MedicationPage : public Page {
 
   void record_dose(std::size_t slot, const Medication& medication, Date day) {
     const auto now = base::dates::now();
-    const auto early = may_be_of_day_before(medication, slot, now);
+    const auto last = given_shortly_before(medication, slot, now);
+    const auto early = last.and_then([&](const auto&) { return may_be_of_day_before(medication, slot, now); });
     if (!early) return tell_not_given(medication, early.error().text);
-    if (!*early) return store(slot, medication, day);
+    if (!*last && !*early) return store(slot, medication, day);
+    const std::string why = *last ? "Gegeben: " + when_and_by_whom(**last) + "."
+                                  : "Die Gabe von gestern gehört in die Pflegedokumentation.";
     const Date counted = business::medication_timing::day_of(slot, now);
     windows::ask_which(
         this, fmt::format("„{}“ am {} schon gegeben?", day_slots[slot].word, base::dates::shown(counted).substr(0, 6)),
         medication.name_and_strength(),
-        {{"Nein", on(&MedicationPage::tell_where_yesterdays_belongs)},
+        {{"Nein", on(&MedicationPage::tell_nothing_stored, why)},
          {"Ja", on(&MedicationPage::store, slot, medication, day)}});
   }
 
-  void tell_where_yesterdays_belongs() {
-    show_message(this, "Es wurde nichts gespeichert.", "Die Gabe von gestern gehört in die Pflegedokumentation.");
-  }
+  void tell_nothing_stored(const std::string& why) { show_message(this, "Es wurde nichts gespeichert.", why); }
 
   void store(std::size_t slot, const Medication& medication, Date day) {
     const auto user = state_.get_current_user();

@@ -1,0 +1,365 @@
+#include "business/care/plan_parts.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "business/care/plan_words.h"
+
+namespace business::plan_parts {
+namespace {
+
+using plan_words::Means, plan_words::Word;
+
+class Reader {
+ public:
+  Reader(std::string_view text, std::string_view name, int field, std::vector<Part>& parts)
+      : words_(plan_words::words_of(text, name)), field_(field), parts_(parts) {
+    begin();
+    read_condition();
+    while (at_ < words_.size()) read_word();
+    end();
+  }
+
+ private:
+  const Word& word(std::size_t at) const {
+    static const Word none{.means = Means::sign};
+    return at < words_.size() ? words_[at] : none;
+  }
+  Means means(std::size_t at) const { return word(at).means; }
+  template <class... Some>
+  bool is_any(std::size_t at, Some... some) const {
+    return ((means(at) == some) || ...);
+  }
+  // Behind "zum" and "einschl."
+  std::size_t behind_small_words(std::size_t at) const {
+    while (means(at) == Means::nothing || (word(at).is('.') && means(at - 1) != Means::number)) ++at;
+    return at;
+  }
+  // Behind "2", "2." and "2 bis 3"
+  std::size_t behind_numbers(std::size_t at) const {
+    if ((word(at + 1).is('-') || means(at + 1) == Means::from_to) && means(at + 2) == Means::number) at += 2;
+    return word(at + 1).is('.') ? at + 2 : at + 1;
+  }
+
+  void begin() {
+    part_ = {.field = field_};
+    taken_away_ = {};
+    takes_away_ = has_demand_ = has_condition_ = has_complaint_ = has_more_ = has_sum_ = follows_time_ = false;
+    first_ = at_;
+  }
+
+  void end() {
+    const bool has_words = std::any_of(words_.begin() + first_, words_.begin() + std::min(at_, words_.size()),
+                                       [](const Word& one) { return one.means != Means::sign; });
+    if (has_words) {
+      settle();
+      parts_.push_back(part_);
+    }
+    begin();
+  }
+
+  void settle() {
+    Part& part = part_;
+    // The amounts around them are no words that anybody has to read again.
+    std::size_t first = first_, last = std::min(at_, words_.size());
+    while (first < last && is_amount(first) && !is_any(behind_numbers(first), Means::times, Means::days)) ++first;
+    while (last > first && is_amount(last - 1) && !word(last - 1).is(')')) --last;
+    part.is_mere_amount = first == last;
+    if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
+
+    // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
+    const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
+    if (std::ssize(part.doses) > times && !has_sum_ && differ(part.doses, part.doses, false)) part.is_known = false;
+    if (has_more_ && part.doses.empty()) part.doses.emplace_back();
+    part.is_on_demand = all_on_demand_ || (part.is_known && (has_demand_ || (has_condition_ && has_complaint_)));
+
+    if (part.is_daily) part.a_day = std::max(part.a_day, part.times);
+    if (part.every > 1 && part.times > 1 && !part.is_daily) part.leaves_days_open = true, part.every = 0;
+    part.leaves_days_open |= taken_away_.is_daily && !part.is_known;  // "nicht täglich"
+    part.leaves_out |= taken_away_.has_days() || (has_condition_ && !part.is_known);
+    part.has_limit = taken_away_.times > 0 || taken_away_.is_daily;
+    if (in_remark_) part = {.field = field_, .typed = part.typed, .is_known = false, .leaves_out = part.has_days()};
+  }
+  bool is_amount(std::size_t at) const { return is_any(at, Means::number, Means::unit, Means::sign); }
+
+  // What "nicht" takes away is read all the same.
+  Part& said() { return takes_away_ ? taken_away_ : part_; }
+
+  void read_word() {
+    const Word& one = word(at_);
+    Part& part = said();
+    switch (one.means) {
+      case Means::sign:
+      case Means::joint:
+        return read_joint();
+      case Means::number:
+        if (!read_pattern()) read_number();
+        return;
+      case Means::every:
+        return read_every();
+      case Means::weekday:
+        return read_weekdays();
+      case Means::weekend:
+        part.weekdays |= std::bitset<7>(0b1100000);
+        part.has_clear_days = true;
+        break;
+      case Means::time:
+        // "abends um 21 Uhr" and "8 Uhr morgens" are one dose; "vom 5.1. um 8 Uhr an" is none.
+        if (!follows_time_ && !follows_date_ &&
+            means(means(at_ + 1) == Means::o_clock ? at_ + 2 : at_ + 1) != Means::part_of_day)
+          part.times_of_day.emplace_back(static_cast<int>(one.number));
+        break;
+      case Means::bedtime:
+        if (follows_time_) break;
+        [[fallthrough]];
+      case Means::part_of_day:
+        if (!part.has_pattern) part.slots.at(static_cast<std::size_t>(one.number)) = true;
+        follows_time_ = true;
+        break;
+      case Means::meals:
+        part.has_meals = true;
+        break;
+      case Means::rhythm:
+        comes_every(one.number);
+        break;
+      case Means::days:
+        // "pro Woche", but not "1 Tag ja, 1 Tag nein". "2 Tbl. pro Woche" may be one on two days.
+        if (at_ == first_)
+          part_.is_known = false;
+        else if (one.number > 1 && part.times == 0 &&
+                 std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 1; }))
+          part.leaves_days_open = true;
+        else
+          comes_every(one.number);
+        break;
+      case Means::condition:
+      case Means::demand:
+        // "1-0-1 bei Bedarf 1 mehr"
+        if (!has_demand_ && !has_condition_ && !part_.doses.empty() && part_.says_how_often()) end();
+        (one.means == Means::demand ? has_demand_ : has_condition_) = true;
+        break;
+      case Means::complaint:
+        has_complaint_ = true;
+        break;
+      case Means::more:
+        has_more_ = true;
+        break;
+      case Means::without:
+        if (means(at_ + 1) != Means::more) part_.is_known = false;  // "nicht mehr als"
+        [[fallthrough]];
+      case Means::at_most:
+        takes_away_ = true;
+        break;
+      case Means::instead:
+        takes_away_ = false;
+        break;
+      case Means::from_to:
+        read_from_to();
+        break;
+      case Means::beyond:
+        beyond_ = at_ + 1;
+        break;
+      case Means::remark:
+        end();
+        in_remark_ = true;
+        break;
+      case Means::leaves_out:
+        part_.leaves_out = true;
+        [[fallthrough]];
+      case Means::device:
+      case Means::unknown:
+        part_.is_known = false;
+        break;
+      default:
+        break;
+    }
+    follows_date_ = one.means == Means::date || (follows_date_ && one.means == Means::nothing);
+    ++at_;
+  }
+
+  // "Bei Fieber oder Schmerzen: …" holds for all that follows, whatever the words.
+  void read_condition() {
+    std::size_t at = 0;
+    while (is_any(at, Means::nothing, Means::date, Means::time, Means::o_clock, Means::from_to, Means::number,
+                  Means::days))
+      ++at;
+    if (means(at) != Means::condition ||
+        is_any(behind_small_words(at + 1), Means::part_of_day, Means::meal, Means::meals))
+      return;
+    while (at < words_.size() && !word(at).is(':') && !word(at).is(';') && !is_any(at, Means::unit, Means::remark))
+      ++at;
+    if (!word(at).is(':')) return;
+    all_on_demand_ = true;
+    at_ = at + 1;
+    begin();
+  }
+
+  // Where a part ends, and where it goes on.
+  void read_joint() {
+    if (at_ == 0 && read_pattern()) return;
+    const Word& joint = word(at_);
+    follows_date_ = false;
+    bool ends = joint.is(';') || joint.is('!') || joint.is('\n') || (joint.is('.') && is_sentence_end());
+    if (joint.is(',') || joint.is('+') || joint.is('&') || joint.means == Means::joint) {
+      has_sum_ |= joint.is('+') && means(at_ + 1) == Means::number;
+      ends = !goes_on_with_time() && !has_sum_;
+      follows_time_ = false;
+    }
+    if (joint.is('(')) ends = stands_apart_ = !is_known_up_to_bracket();
+    if (joint.is(')')) ends = std::exchange(stands_apart_, false);
+    if (joint.is('<') || joint.is('>')) beyond_ = at_ + 1;
+    if (ends) end();
+    ++at_;
+  }
+  bool is_sentence_end() const {
+    const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
+    return at_ > 0 && word(at_ - 1).typed.size() > 3 && next >= 'A' && next <= 'Z';
+  }
+  // "montags 8:00, 18:00"
+  bool goes_on_with_time() const {
+    return part_.names_slots() && !part_.has_pattern &&
+           is_any(behind_small_words(at_ + 1), Means::part_of_day, Means::bedtime, Means::time);
+  }
+  // "an Dialysetagen (Mo, Mi, Fr)", but not "(Tochter kommt freitags)"
+  bool is_known_up_to_bracket() const {
+    std::size_t at = at_;
+    while (at < words_.size() && !word(at).is(')') &&
+           !is_any(at, Means::unknown, Means::leaves_out, Means::demand, Means::condition))
+      ++at;
+    return at == words_.size() || word(at).is(')');
+  }
+
+  // "ab Montag" and "bis 12.1." change nothing.
+  void read_from_to() {
+    const std::size_t next = behind_small_words(at_ + 1);
+    if (means(next) == Means::weekday) at_ = next;
+    beyond_ = next;
+    if (means(next) == Means::number && means(behind_numbers(next)) == Means::times) takes_away_ = true;  // "bis zu 3x"
+  }
+
+  // "alle 3 Tage", "jeden 2. Montag", "alle 8 Stunden", "jede Mahlzeit"
+  void read_every() {
+    std::size_t at = behind_small_words(at_ + 1);
+    int number = 1;
+    if (means(at) == Means::number) {
+      number = std::max(1, static_cast<int>(word(at).number));
+      at = behind_numbers(at);
+    }
+    const Word& what = word(at);
+    Part& part = said();
+    part.has_clear_days = true;  // "jeden Mi"
+    part.has_meals |= what.means == Means::meal;
+    if (what.means == Means::hours && number < 24) part.a_day = std::max(part.a_day, 24 / number);
+    if (what.means == Means::hours && number >= 24) comes_every(number / 24);
+    if (what.means == Means::weekday && number > 1) comes_every(number * 7);
+    if (what.means == Means::days || what.means == Means::rhythm) comes_every(number * what.number);
+    at_ = is_any(at, Means::hours, Means::days, Means::rhythm, Means::meal) ? at + 1 : at;
+  }
+  void comes_every(double days) {
+    said().is_daily |= days == 1;
+    said().every = std::max(said().every, static_cast<int>(days));
+  }
+
+  // "1-0-½", "12 IE-0-8 IE" and "1--1", but also "1/0/1" and "1 0 1 0"
+  bool read_pattern() {
+    for (const char joint : {'-', '/', ' '}) {
+      Doses doses;
+      std::size_t at = at_;
+      do {
+        if (means(at) == Means::number) {
+          doses.push_back({word(at++).number});
+          if (joint == '-' && means(at) == Means::unit) doses.back().unit = word(at++).number;
+          if (joint == '-' && word(at).is('.') && word(at + 1).is('-')) ++at;
+        } else if (joint == '-' && word(at).is('-')) {
+          doses.emplace_back();
+        } else {
+          break;
+        }
+      } while (doses.size() < 4 && (joint == ' ' || (word(at).is(joint) && ++at)));
+      const bool is_strength = joint != '-' && std::ranges::any_of(doses, [](auto& dose) { return dose.number >= 10; });
+      if (doses.size() < 3 || is_strength) continue;
+
+      Part& part = said();
+      if (!std::exchange(part.has_pattern, true)) part.slots = {};
+      for (std::size_t slot = 0; slot < doses.size(); ++slot) {
+        if (doses[slot].number == 0) continue;
+        part.slots[slot] = true;
+        if (doses[slot].unit == 0 && means(at) == Means::unit) doses[slot].unit = word(at).number;
+        part.doses.push_back(doses[slot]);
+      }
+      at_ = at;
+      return true;
+    }
+    return false;
+  }
+
+  // "2 Tabletten", "1-2 Tbl.", "3x", "10 Tage", "14-tägig"
+  void read_number() {
+    const double number = word(at_).number;
+    const bool is_dose = beyond_ != at_;
+    at_ = behind_numbers(at_);
+    const Word& what = word(at_);
+    const bool is_rhythm =
+        (what.means == Means::rhythm && number == 14) || (what.has_dash && is_any(at_, Means::rhythm, Means::days));
+    const bool is_a_day = what.is('/') && means(at_ + 1) == Means::days;  // "3/Tag"
+    if ((what.means == Means::times || is_a_day) && is_dose)
+      said().times = std::max({said().times, 1, static_cast<int>(number)});
+    else if (is_rhythm)
+      comes_every(number * what.number);
+    else if (is_dose && !is_any(at_, Means::days, Means::hours, Means::minutes))
+      said().doses.push_back({number, is_any(at_, Means::unit, Means::device) ? what.number : 0});
+    if (is_rhythm || is_any(at_, Means::times, Means::days, Means::hours, Means::minutes, Means::unit, Means::device))
+      ++at_;
+    follows_time_ = false;
+  }
+
+  // "Mo-Fr" names all between, "Mo-Mi-Fr" and "Mo, Do" do not.
+  void read_weekdays() {
+    Part& part = said();
+    bool was_range = false;
+    for (std::size_t day = 0;; at_ = day) {
+      part.weekdays.set(static_cast<std::size_t>(word(at_).number));
+      part.has_clear_days |= word(at_).typed.size() > 2;
+      const std::size_t joint = word(at_ + 1).is('.') ? at_ + 2 : at_ + 1;
+      day = joint + 1;
+      const bool is_range = word(joint).is('-') || means(joint) == Means::from_to;
+      if (means(day) != Means::weekday || !(is_range || is_any(joint, Means::sign, Means::joint))) break;
+      const bool goes_on = word(day + 1).is('-') && means(day + 2) == Means::weekday;
+      if (is_range && !was_range && !goes_on)
+        for (double next = word(at_).number; next != word(day).number; next = next < 6 ? next + 1 : 0)
+          part.weekdays.set(static_cast<std::size_t>(next));
+      was_range = is_range;
+    }
+    ++at_;
+  }
+
+  const std::vector<Word> words_;
+  const int field_;
+  std::vector<Part>& parts_;
+  std::size_t at_ = 0, first_ = 0;
+  std::size_t beyond_ = static_cast<std::size_t>(-1);  // where a number is no dose, as in "über 180"
+  Part part_, taken_away_;
+  bool takes_away_ = false, stands_apart_ = false, all_on_demand_ = false, in_remark_ = false;
+  bool has_demand_ = false, has_condition_ = false, has_complaint_ = false, has_more_ = false, has_sum_ = false;
+  bool follows_time_ = false, follows_date_ = false;
+};
+
+}  // namespace
+
+bool differ(const Doses& some, const Doses& others, bool in_one_field) {
+  for (const Dose& one : some)
+    for (const Dose& other : others) {
+      const bool is_bare = one.unit == 0 || other.unit == 0, are_pieces = one.unit + other.unit == 1;
+      if (one.number != other.number && (one.unit == other.unit || (is_bare && (in_one_field || are_pieces))))
+        return true;
+    }
+  return false;
+}
+
+bool Part::names_slots() const { return std::ranges::count(slots, true) > 0 || !times_of_day.empty(); }
+
+void read(std::string_view text, std::string_view name, int field, std::vector<Part>& parts) {
+  Reader(text, name, field, parts);
+}
+
+}  // namespace business::plan_parts

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <bitset>
+#include <chrono>
+#include <string_view>
+#include <vector>
+
+#include "business/care/medication_timing.h"
+
+// The parts of a medication plan's text, and what each says: "1-0-1, sonntags 2-0-2" has two.
+namespace business::plan_parts {
+
+struct Dose {
+  double number = 0;
+  double unit = 0;  // 0 where none is named
+};
+using Doses = std::vector<Dose>;
+
+// Whether they have other numbers of the same unit. A bare number counts pieces, and in one field it may have any unit.
+bool differ(const Doses& some, const Doses& others, bool in_one_field);
+
+struct Part {
+  int field = 0;
+  std::string_view typed;
+
+  Doses doses;
+  bool has_pattern = false;  // "1-0-1"
+  medication_timing::PerSlot<bool> slots{};
+  std::vector<std::chrono::minutes> times_of_day;
+  bool has_meals = false;
+  int times = 0, a_day = 0;  // "3x", and as many doses a day
+
+  std::bitset<7> weekdays;
+  bool has_clear_days = false;  // "Montag" or "jeden Mo", but not "Mo"
+  bool is_daily = false;
+  int every = 0;                  // so many days
+  bool leaves_days_open = false;  // "2x wöchentlich"
+
+  bool is_on_demand = false;
+  bool has_limit = false;       // "max. 3x täglich"
+  bool is_mere_amount = false;  // "2 Tabletten"
+  bool is_known = true;         // every word of it
+  bool leaves_out = false;      // days or doses, by one that is not
+
+  bool names_slots() const;
+  bool says_how_often() const {
+    return has_pattern || names_slots() || has_meals || is_daily || times > 0 || a_day > 0;
+  }
+  bool has_dose() const { return !doses.empty() || says_how_often(); }
+  bool has_days() const { return weekdays.any() || every > 1; }
+};
+
+// Adds those of one field. The medicine's own name, in small letters, is known.
+void read(std::string_view text, std::string_view name, int field, std::vector<Part>& parts);
+
+}  // namespace business::plan_parts

@@ -1,0 +1,306 @@
+#include "business/care/plan_words.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <unordered_map>
+
+#include "base/numbers.h"
+#include "base/text.h"
+
+namespace business::plan_words {
+namespace {
+
+struct Row {
+  Means means;
+  double number;
+  const char* words;
+};
+
+constexpr Row table[] = {
+    {Means::part_of_day, 0,
+     "morgens morgen morg mgs früh frühe frühs frühmorgens frühstück vormittags vormittag aufstehen aufwachen"},
+    {Means::part_of_day, 1, "mittags mittag mitt nachmittags nachmittag"},
+    {Means::part_of_day, 2, "abends abend abens abds abendbrot"},
+    {Means::part_of_day, 3, "nachts nacht zn"},
+    {Means::bedtime, 3, "schlafengehen schlafen zubettgehen bettgehen einschlafen"},
+    {Means::o_clock, 0, "uhr"},
+
+    {Means::weekday, 0, "montag montags mo"},
+    {Means::weekday, 1, "dienstag dienstags di"},
+    {Means::weekday, 2, "mittwoch mittwochs mi"},
+    {Means::weekday, 3, "donnerstag donnerstags do"},
+    {Means::weekday, 4, "freitag freitags fr"},
+    {Means::weekday, 5, "samstag samstags sonnabend sonnabends sa"},
+    {Means::weekday, 6, "sonntag sonntags so"},
+    {Means::weekend, 0, "wochenende wochenenden we"},
+
+    {Means::rhythm, 1, "täglich tägl tgl tägig"},
+    {Means::rhythm, 7, "wöchentlich wöchentl wöchtl wöch wchtl wtl wö"},
+    {Means::rhythm, 28, "monatlich monatl mtl"},
+    {Means::rhythm, 84, "vierteljährlich"},
+    {Means::rhythm, 168, "halbjährlich halbjährl"},
+    {Means::rhythm, 336, "jährlich"},
+    {Means::days, 1, "tag tage tagen d"},
+    {Means::days, 7, "woche wochen wo"},
+    {Means::days, 28, "monat monate monaten monats"},
+    {Means::days, 84, "quartal"},
+    {Means::days, 336, "jahr jahre jahren"},
+    {Means::hours, 0, "stunde stunden std stdl stündl stündlich h"},
+    {Means::minutes, 0, "minute minuten min"},
+    {Means::every, 0, "alle jd jede jeden jeder jedes jedem"},
+    {Means::times, 0, "x mal"},
+
+    {Means::number, 0.5, "halbe halben halb"},
+    {Means::number, 1, "ein eine einen ganze ganzen"},
+    {Means::number, 2, "zwei zweiten"},
+    {Means::number, 3, "drei dritten"},
+    {Means::number, 4, "vier vierten"},
+    {Means::unit, 1,
+     "tablette tabletten tbl tabl tab filmtbl dragee dragees drg kapsel kapseln kps kautablette tropfen tr trpf gtt "
+     "beutel btl hub hübe hüben stück stk zäpfchen supp sprühstoß sprühstöße messlöffel teelöffel tl phiole"},
+    {Means::unit, 2, "ie e einheit einheiten"},
+    {Means::unit, 3, "spritze spritzen fertigspritze fs injektion amp ampulle ampullen"},
+    {Means::unit, 4, "pflaster pfl tts"},
+    {Means::unit, 5, "mg"},
+    {Means::unit, 6, "µg mcg"},
+    {Means::unit, 7, "g"},
+    {Means::unit, 8, "ml"},
+    {Means::device, 2, "pen fertigpen"},
+
+    {Means::meals, 0, "mahlzeiten"},
+    {Means::meal, 0, "mahlzeit"},
+
+    {Means::demand, 0, "bedarf bed bb nötig"},
+    {Means::condition, 0, "bei b wenn wenns falls"},
+    {Means::complaint, 0,
+     "schmerz schmerzen atemnot luftnot fieber übelkeit erbrechen unruhe angst verstopfung durchfall juckreiz "
+     "schwindel "
+     "husten krämpfen schlaflosigkeit schlafstörung schlafstörungen migräne rr blutdruck"},
+    {Means::more, 0, "mehr zusätzlich zusätzl extra auch nochmal"},
+    {Means::without, 0, "nicht außer ausser ohne"},
+    {Means::at_most, 0, "max maximal höchstens statt"},
+    {Means::instead, 0, "sondern jetzt nur"},
+    {Means::from_to, 0, "ab bis vom von seit"},
+    {Means::beyond, 0, "über unter à"},
+    {Means::leaves_out, 0,
+     "pause pausiert pausieren abgesetzt stopp ruht aussetzen weglassen dialyse dialysetagen ja nein werktags"},
+    {Means::remark, 0, "hinweis hinweise"},
+
+    {Means::joint, 0, "und u sowie plus"},
+    {Means::nothing, 0,
+     "starken starker starkem für zu zum zur vor vorm nach nachm beim im in ins am an auf aus mit um gegen ca circa "
+     "etwa je jeweils pro per "
+     "der die "
+     "das den dem des oder dann danach sonst noch lang fest immer regelmäßig einschl einschließlich bitte achtung "
+     "wichtig laut lt möglich syst mmhg"},
+    {Means::nothing, 0,
+     "essen nüchtern wasser leitungswasser duschen kauen schlucken unzerkaut einnehmen nehmen geben auftragen anwenden "
+     "einreiben eincremen "
+     "spritzen injizieren inhalieren kleben wechseln wechsel dünn"},
+    {Means::nothing, 0,
+     "sc im iv po sl oral subkutan auge augen ohr nase nasenloch rechts links re li bds beide beidseits bauch haupt "
+     "film "
+     "retard"},
+};
+
+// What stands for a simpler sign, or for a blank.
+constexpr std::pair<std::string_view, char> signs[] = {
+    {"–", '-'},      {"—", '-'}, {"\u2010", '-'}, {"\u2011", '-'}, {"\u2212", '-'}, {"\u00A0", ' '},
+    {"\u202F", ' '}, {"≥", '>'}, {"≤", '<'},      {"„", ' '},      {"“", ' '},      {"”", ' '},
+    {"»", ' '},      {"«", ' '}, {"°", ' '},      {"\t", ' '}};
+constexpr std::pair<std::string_view, double> fractions[] = {{"½", 1. / 2}, {"¼", 1. / 4}, {"¾", 3. / 4},
+                                                             {"⅓", 1. / 3}, {"⅔", 2. / 3}, {"Ø", 0}};
+
+Word look_up(std::string_view word) {
+  static const auto all = [] {
+    std::unordered_map<std::string, Word> words;
+    for (const Row& row : table)
+      for (const std::string& one : base::text::split(row.words, ' '))
+        words.emplace(one, Word{.means = row.means, .number = row.number});
+    return words;
+  }();
+  const auto found = all.find(std::string(word));
+  return found == all.end() ? Word() : found->second;
+}
+
+bool is_digit(std::string_view text, std::size_t at = 0) {
+  return at < text.size() && text[at] >= '0' && text[at] <= '9';
+}
+
+const auto* entry_at(std::string_view text, const auto& entries) {
+  const auto* entry = std::ranges::find_if(entries, [&](const auto& one) { return text.starts_with(one.first); });
+  return entry == std::end(entries) ? nullptr : entry;
+}
+
+std::size_t letters_at(std::string_view text) {
+  const auto is_letter = [](std::string_view rest) {
+    const char c = rest.front();
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') ||
+           ((c & 0x80) && !entry_at(rest, signs) && !entry_at(rest, fractions));
+  };
+  std::size_t letters = 0;
+  while (letters < text.size() && is_letter(text.substr(letters))) ++letters;
+  return letters;
+}
+
+// "8", "08:30" and "8.30"
+std::optional<int> minutes_of(std::string_view time) {
+  const std::size_t end = std::min(time.find_first_of(":."), time.size());
+  const auto hour = base::numbers::parse<int>(time.substr(0, end));
+  const auto minute = end == time.size() ? 0 : base::numbers::parse<int>(time.substr(end + 1));
+  const bool has_two_digits = end == time.size() || end + 3 == time.size();
+  if (!hour || !minute || !has_two_digits || *hour > 24 || *minute > 59) return std::nullopt;
+  return (*hour * 60 + *minute) % (24 * 60);
+}
+
+class Lexer {
+ public:
+  Lexer(std::string_view text, std::string_view name) : rest_(text), name_(name) {
+    while (!rest_.empty())
+      if (const std::size_t letters = letters_at(rest_))
+        take_word(letters);
+      else if (is_digit(rest_) || entry_at(rest_, fractions))
+        take_number();
+      else
+        take_sign();
+    find_times();
+    find_letters();
+  }
+
+  std::vector<Word> words;
+
+ private:
+  void take(std::size_t size, Means means, double number) {
+    words.push_back({rest_.substr(0, size), means, number});
+    rest_.remove_prefix(size);
+  }
+
+  void take_sign() {
+    const auto* other = entry_at(rest_, signs);
+    const char sign = other ? other->second : rest_.front();
+    const std::size_t size = other ? other->first.size() : 1;
+    sign == ' ' ? rest_.remove_prefix(size) : take(size, Means::sign, sign);
+  }
+
+  // "1,5", "20.000", "½", "1½" and "1/2", but also "8:30", "5.1." and "05.01.2027"
+  void take_number() {
+    std::size_t size = 0;
+    while (is_digit(rest_, size) ||
+           (size > 0 && is_digit(rest_, size + 1) && std::string_view(".,:").find(rest_[size]) != std::string::npos))
+      ++size;
+    std::string digits(rest_.substr(0, size));
+    if (is_date(digits)) return take(size, Means::date, 0);
+    if (const auto point = digits.find('.'); point != std::string::npos && size - point == 4) digits.erase(point, 1);
+    double number = base::numbers::parse_amount(digits).value_or(0);
+    if (const auto* fraction = entry_at(rest_.substr(size), fractions)) {
+      number += fraction->second;
+      size += fraction->first.size();
+    } else if (is_fraction(size)) {
+      number /= rest_[size + 1] - '0';
+      size += 2;
+    }
+    take(size, Means::number, number);
+  }
+  // "05.01.2027" and "5.1.", but not "18.30."
+  bool is_date(const std::string& digits) const {
+    const auto parts = base::text::split(digits, '.');
+    return parts.size() == 3 || (parts.size() == 2 && rest_.substr(digits.size()).starts_with('.') &&
+                                 base::numbers::parse<int>(parts[1]).value_or(13) <= 12);
+  }
+  // "1/2", but not "1/24", "4/2" and "1/2/1"
+  bool is_fraction(std::size_t size) const {
+    return size == 1 && rest_.substr(1).starts_with('/') && is_digit(rest_, 2) && rest_[0] < rest_[2] &&
+           !is_digit(rest_, 3) && !rest_.substr(3).starts_with('/') && (words.empty() || !words.back().is('/'));
+  }
+
+  void take_word(std::size_t size) {
+    const std::string word = base::text::lower(rest_.substr(0, size));
+    Word known = look_up(word);
+    if (known.means == Means::unknown && word == name_) known.means = Means::nothing;
+    if (known.means == Means::unknown && word.size() == size)
+      if (const std::size_t first = first_of_two(word)) {
+        take_word(first);
+        return take_word(size - first);
+      }
+    // The dash of "14-tägig" and "2-mal" is none between two doses.
+    const bool has_dash = words.size() > 1 && words.back().is('-') && words.back().end() == rest_.data() &&
+                          words.end()[-2].means == Means::number && words.end()[-2].end() == words.back().typed.data();
+    if (has_dash) words.pop_back();
+    take(size, known.means, known.number);
+    words.back().has_dash = has_dash;
+    join_letters();
+  }
+
+  // How long the first one is, or 0.
+  std::size_t first_of_two(std::string_view word) const {
+    if (word.starts_with('x') && word.size() > 1 && !words.empty() && words.back().means == Means::number) return 1;
+    constexpr std::size_t shortest = 3;
+    for (std::size_t end = shortest; end + shortest <= word.size(); ++end)
+      if (look_up(word.substr(0, end)).means != Means::unknown && look_up(word.substr(end)).means != Means::unknown)
+        return end;
+    return 0;
+  }
+
+  // "b. B.", "z.N." and "s.c." stand in the table as words of two letters.
+  void join_letters() {
+    if (words.size() < 3) return;
+    const Word &first = words.end()[-3], &second = words.back();
+    if (first.typed.size() != 1 || !words.end()[-2].is('.') || second.typed.size() != 1) return;
+    Word both = look_up(base::text::lower(first.typed) + base::text::lower(second.typed));
+    if (both.means == Means::unknown) return;
+    both.typed = {first.typed.data(), second.end()};
+    words.resize(words.size() - 3);
+    words.push_back(both);
+  }
+
+  // A number is a time of day where it has minutes, or an "Uhr" behind it or behind the next one: "8, 12 und 18 Uhr".
+  void find_times() {
+    bool is_listed = false;
+    for (std::size_t at = words.size(); at-- > 0;) {
+      Word& one = words[at];
+      const Word next = at + 1 < words.size() ? words[at + 1] : Word{.means = Means::sign};
+      if (one.means != Means::number) {
+        is_listed &= one.means == Means::joint || one.is('-') || one.is(',') || one.is('/') || one.is('+');
+        continue;
+      }
+      const auto time = minutes_of(one.typed);
+      const bool is_hour = next.means == Means::o_clock || (next.typed == "h" && one.number < 24 && !is_span(at));
+      const bool has_minutes = one.typed.size() > 3 && next.means != Means::unit && next.means != Means::device;
+      is_listed = time && (next.means == Means::o_clock || (*time >= 5 * 60 && (is_hour || has_minutes || is_listed)));
+      if (is_listed) one.means = Means::time, one.number = *time;
+    }
+  }
+  // "alle 8 h", "nach 8 h", "9,5 mg/24 h", "8 h nach …"
+  bool is_span(std::size_t at) const {
+    return (at > 0 &&
+            (words[at - 1].means == Means::every || words[at - 1].means == Means::nothing || words[at - 1].is('/'))) ||
+           (at + 2 < words.size() && words[at + 2].means == Means::nothing);
+  }
+
+  // "1 mo, 1 ab" and "mo/mi/ab" name parts of the day.
+  void find_letters() {
+    const auto is = [&](std::size_t at, const char* letters) {
+      return base::text::same_letters(words[at].typed, letters);
+    };
+    for (std::size_t evening = 1; evening < words.size(); ++evening) {
+      if (!is(evening, "ab")) continue;
+      if (evening + 1 < words.size() && words[evening + 1].means != Means::sign && !is(evening + 1, "je")) continue;
+      for (std::size_t at = 0; at < evening; ++at)
+        if (is(at, "mo") || is(at, "mi")) {
+          words[at].means = words[evening].means = Means::part_of_day;
+          words[at].number = is(at, "mo") ? 0 : 1;
+          words[evening].number = 2;
+        }
+    }
+  }
+
+  std::string_view rest_;
+  const std::string_view name_;
+};
+
+}  // namespace
+
+std::vector<Word> words_of(std::string_view text, std::string_view name) { return Lexer(text, name).words; }
+
+}  // namespace business::plan_words
