@@ -17,6 +17,7 @@
 #include "gkv/latin1.h"
 #include "gkv/leistungsbereich.h"
 #include "gkv/nutzdaten.h"
+#include "models/card_number.h"
 #include "models/stammdaten.h"
 
 namespace gkv::uebermittlung {
@@ -72,11 +73,9 @@ std::string rechnungsnummer(const std::string& nummer) {
 // An invoice notes the insurer's name; only where that has the form of an insured person's number is it taken for one.
 std::string versichertennummer(const Rechnungszeile& zeile) {
   if (auto eigene = base::digits::without_blanks(zeile.insurance_id); !eigene.empty()) return eigene;
-  const std::string notiert = base::digits::without_blanks(zeile.patient_insurance);
-  const auto buchstabe = [](char z) { return (z >= 'A' && z <= 'Z') || (z >= 'a' && z <= 'z'); };
-  const bool passt = notiert.size() == 10 && buchstabe(notiert.front()) && base::digits::only(notiert.substr(1));
-  if (!passt) rechnung.werfen(fmt::format("für {} ist keine Versichertennummer eingetragen", zeile.patient_name));
-  return notiert;
+  if (!models::card_number::has_form(zeile.patient_insurance))
+    rechnung.werfen(fmt::format("für {} ist keine Versichertennummer eingetragen", zeile.patient_name));
+  return base::digits::without_blanks(zeile.patient_insurance);
 }
 
 std::string leistungstext(const Rechnungszeile& zeile) {

@@ -13,6 +13,7 @@
 #include "db/patient_db.h"
 #include "db/prescription_db.h"
 #include "db/with_store.h"
+#include "models/card_number.h"
 #include "models/person.h"
 
 namespace business::prescriptions {
@@ -80,9 +81,9 @@ base::Result<> check_insured(std::string_view text, std::int64_t patient_id) {
     const std::string scanned = base::digits::without_blanks(text);
     std::optional<PatientSummary> other;
     for (const auto& patient : take(db::with_store(&db::patient_db::PatientDb::get_all<PatientSummary>))) {
-      const std::string number = base::digits::without_blanks(patient.insurance_id);
-      const std::string digits = base::digits::of(number);  // the letter before them is often misread, as "5" for "S"
-      if (number.size() != 10 || digits.size() != 9 || scanned.find(digits) == scanned.npos) continue;
+      if (!models::card_number::has_form(patient.insurance_id)) continue;
+      // The letter before them is often misread, as "5" for "S".
+      if (scanned.find(base::digits::of(patient.insurance_id)) == scanned.npos) continue;
       if (patient.id == patient_id) return;
       other = patient;
     }

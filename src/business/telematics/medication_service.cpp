@@ -12,12 +12,14 @@
 #include "business/telematics/fhir.h"
 #include "db/patient_db.h"
 #include "db/with_store.h"
+#include "models/card_number.h"
 #include "models/person.h"
 
 namespace business::medication_service {
 namespace {
 
 namespace text = base::text;
+namespace card_number = models::card_number;
 using base::fail;
 using base::take;
 using base::json::member;
@@ -184,12 +186,6 @@ std::vector<EpaDocument> documents_under(const KonnektorAdapter& adapter, const 
   return documents;
 }
 
-// A health card's number: a letter and nine digits. Gateways also have numbers of their own, which tell nothing here.
-bool is_of_card(const std::string& number) {
-  const std::string plain = insurance_number(number);
-  return plain.size() == 10 && plain[0] >= 'a' && plain[0] <= 'z' && base::digits::only(plain.substr(1));
-}
-
 // The health card numbers of whoever the document is about: the one that it is filed under, and those that it holds.
 std::vector<std::string> insured_in(const EpaDocument& document) {
   std::vector<std::string> numbers{document.patient_id};
@@ -198,7 +194,7 @@ std::vector<std::string> insured_in(const EpaDocument& document) {
     if (const Json& resource = member(entry, "resource"); text_of(resource, "resourceType") == "Patient")
       for (const Json& identifier : member(resource, "identifier"))
         if (text_of(identifier, "system").ends_with("/kvid-10")) numbers.push_back(text_of(identifier, "value"));
-  std::erase_if(numbers, std::not_fn(is_of_card));
+  std::erase_if(numbers, std::not_fn(card_number::has_form));
   return numbers;
 }
 
@@ -357,8 +353,9 @@ Result<Entries> load_prescribed(const KonnektorAdapter& adapter, std::int64_t pa
     for (const auto& prescription : prescriptions) {
       const std::string named = insurance_number(prescription.patient_insurance_id);
       // Private patients are often kept under their contract's number, and prescribed for under their health card's.
-      const bool comparable = !own.empty() && !named.empty() &&
-                              (is_of_card(own) == is_of_card(named) || text::trim(prescription.patient_name).empty());
+      const bool comparable =
+          !own.empty() && !named.empty() &&
+          (card_number::has_form(own) == card_number::has_form(named) || text::trim(prescription.patient_name).empty());
       if (comparable && named != own)
         throw base::Failure(
             {fmt::format("Nicht übernommen: Die eRezepte gehören zu einer anderen Versichertennummer "
@@ -378,7 +375,7 @@ Result<Entries> load_latest(const KonnektorAdapter& adapter, const std::string& 
     const auto patient = patient_with(number);
     const auto own = patient ? numbers_of(*patient, number) : std::vector{number};
     const auto documents = documents_under(adapter, own);
-    const auto card = std::ranges::find_if(own, is_of_card);
+    const auto card = std::ranges::find_if(own, card_number::has_form);
     const auto is_strange = [&](const std::string& named) {
       return card != own.end() && insurance_number(named) != insurance_number(*card);
     };
