@@ -1,8 +1,10 @@
 #include "sync/twofa.h"
 
 #include <algorithm>
+#include <array>
 
 #include <fmt/format.h>
+#include <glib.h>
 
 #include "base/http.h"
 #include "base/json.h"
@@ -45,6 +47,25 @@ Result<Json> body_of(const Result<Response>& answer, const char* unreachable) {
 Result<> succeeded(const Json& body) {
   if (member(body, "success") == true) return {};
   return fail(member(body, "message").is_string() ? text_of(body, "message") : "Fehler");
+}
+
+// Whether an answer that is otherwise fine refuses the code, in words of the service's own. An outer "success" may only
+// say that the request was understood, so an inner refusal counts as well.
+bool refuses_code(const Json& said) {
+  if (said.is_string()) {
+    // Whole words, however they end in German and whatever became of the "ü".
+    constexpr char refusing[] = R"((?<!\pL)(invalid|incorrect|wrong|(ung.{1,2}ltig|falsch)(e[mnrs]?)?)(?!\pL))";
+    return g_regex_match_simple(refusing, said.get<std::string>().c_str(), G_REGEX_CASELESS, GRegexMatchFlags());
+  }
+  constexpr std::array consents{"success", "ok", "accepted", "valid", "verified", "authenticated"};
+  const auto consents_to = [](const Json& value) {
+    return value == true || value == 1 || (value.is_string() && base::text::lower(value.get<std::string>()) == "true");
+  };
+  if (said.is_structured())
+    for (const auto& [name, value] : said.items())
+      if (refuses_code(value) || (std::ranges::count(consents, base::text::lower(name)) && !consents_to(value)))
+        return true;
+  return false;
 }
 
 struct Channel {
@@ -113,8 +134,10 @@ Result<> TwoFaClient::verify(const ChallengeResponse& challenge, const std::stri
                                               : Json{{"code", code}, {"username", username_}};
   const auto answer = post(base_url_ + "/api/v1/verify", body, std::chrono::seconds(30));
   if (!answer) return fail("Verbindungsfehler: " + answer.error().text);
-  // Some services refuse in an answer that is otherwise fine, and a proxy may answer with a page of its own.
-  if (!answer->ok() || base::refusal_in(answer->body)) return fail("Falscher 2FA-Code");
+  // A proxy may answer with a page of its own, and a service in Latin-1.
+  const std::string said = base::text::valid(answer->body);
+  const bool refused = base::refusal_in(said) || refuses_code(base::json::parse(said).value_or(said));
+  if (!answer->ok() || refused) return fail("Falscher 2FA-Code");
   return {};
 }
 

@@ -92,13 +92,18 @@ TEST_F(TwoFa, ChecksACodeWithTheService) {
                                       R"(POST /api/v1/verify {"code":"123456","username":"Eva / Müller"})"}));
   base::log::send_to({});
   EXPECT_EQ(log, "[2FA] Challenge angefordert (Kanal: sms)\n");
-  for (const auto& [body, outcome] : {std::pair(R"({"success":false})", "Falscher 2FA-Code"),
-                                      {"<html>WLAN-Anmeldung</html>", "Falscher 2FA-Code"},
-                                      {"", ""},
-                                      {"ok", ""}}) {
+  const auto verify = [&](const char* body) {
     service.answer("POST /api/v1/verify", body);
-    EXPECT_EQ(words(client.verify(**challenge, "999999")), outcome) << body;
-  }
+    return words(client.verify(**challenge, "999999"));
+  };
+  for (const char* refusal :
+       {R"({"success":false})", "<html>WLAN-Anmeldung</html>", R"({"success":"false"})", R"({"Authenticated":false})",
+        R"({"success":true,"data":[{"verified":null}]})", R"({"ok":0})", R"({"message":"INVALID_CODE"})",
+        R"(["wrong"])", "Falscher Code", "\uFEFF{\"code\":\"ung\xFCltig\"}"})
+    EXPECT_EQ(verify(refusal), "Falscher 2FA-Code") << refusal;
+  for (const char* consent : {"", "ok", "true", R"({"success":"True","data":{"valid":1,"invalid":false}})",
+                              R"({"authenticated":true,"message":"other sessions invalidated"})"})
+    EXPECT_EQ(verify(consent), "") << consent;
 
   service.answer("POST /api/v1/challenge", R"({"success":true,"message":"","totp_required":false})");
   EXPECT_EQ(client.request_challenge().error().text, "Keine gültige Challenge erhalten");
