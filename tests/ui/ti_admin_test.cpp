@@ -283,6 +283,10 @@ TEST_F(TiPage, AnswersWhileTheGatewayIsSilentAndAsksItOneThingAtATime) {
   EXPECT_TRUE(shows("Fehler: TI-Gateway HTTP 500 Internal Server Error: kim/messages"));
   click("ePA (Akte)");
   EXPECT_FALSE(shows("Mock-Modus"));
+  gateway.answer("POST /epa/documents", R"({"errorCode":"7"})");
+  type("Patienten-ID (z.B. 1, 2, 3…)", "1");
+  press("FHIR-Bundle erstellen & hochladen");
+  EXPECT_TRUE(shows("Das Gateway hat geantwortet, aber keine lesbare ID genannt.") && !shows("hochgeladen"));
 }
 
 TEST_F(TiPage, StaysOpenWhileItSendsAndAsksAgainWheneverItIsOpened) {

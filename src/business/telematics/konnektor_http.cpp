@@ -234,7 +234,8 @@ Result<std::string> KonnektorHttpAdapter::upload_epa_document(const std::string&
         exchange(epa_path, {},
                  {.method = "POST", .headers = {"Content-Type: application/json"}, .body = json::compact(upload)}));
     const Json receipt = take(from_answer(epa_path, json::parse(body)), "Die Sendung kann angekommen sein: ");
-    const std::string id = extract_id(json::compact(receipt));
+    const bool names_nothing = receipt.is_null() || receipt.is_boolean() || receipt == "";
+    const std::string id = names_nothing ? "" : extract_id(json::compact(receipt));
     log("ePA", std::nullopt, document_type, id);
     return id;
   });

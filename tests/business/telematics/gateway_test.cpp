@@ -280,6 +280,10 @@ TEST_F(Gateway, UploadsInBase64AndListsInNumbers) {
   EXPECT_EQ(refusal(adapter().upload_epa_document("1", "Brief", std::string(26'214'401, 'x'), {})),
             "ePA-Dokument zu groß: 26214401 Bytes (max. 25 MB)");
   EXPECT_EQ(logged(), "ePA||Brief|D1|1");
+  for (const char* nameless : {R"({"errorCode":"7"})", "true", "null"}) {
+    server.answer("POST /epa/documents", nameless);
+    EXPECT_EQ(adapter().upload_epa_document("1", "", "", {}), "") << nameless;
+  }
   server.answer("POST /epa/documents", "", 201);
   EXPECT_TRUE(refusal(adapter().upload_epa_document("1", "", "", {})).starts_with("Die Sendung kann angekommen sein"));
 

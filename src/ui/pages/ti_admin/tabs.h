@@ -5,6 +5,7 @@
 #include <string>
 
 #include "base/numbers.h"
+#include "base/text.h"
 #include "ui/pages/ti_admin/backend.h"
 
 namespace ui::ti_admin {
@@ -21,9 +22,14 @@ class Tab : public kit::View {
   explicit Tab(Backend& backend) : backend_(backend) {}
 
   void tell(const std::string& message) { windows::show_message(this, message); }
-  // Tells the id of what went out, or the error; true where it went well.
+  // Tells the id of what went out, or the error; true unless it failed. A gateway that names no id may have refused.
   bool tell_id(const char* sent, const char* failed, const base::Result<std::string>& id) {
-    tell(id ? sent + *id : failed + id.error().text);
+    if (id && base::text::trim(*id).empty())
+      tell(
+          "Das Gateway hat geantwortet, aber keine lesbare ID genannt. Bitte prüfen Sie, ob die Sendung angekommen "
+          "ist.");
+    else
+      tell(id ? sent + *id : failed + id.error().text);
     return id.has_value();
   }
 
