@@ -147,6 +147,31 @@ class Stored {
   std::set<std::int64_t> claimed_;
 };
 
+// Names what a field is part of: half of one address and half of another is nobody's.
+std::string_view whole_of(std::string_view field) {
+  if (field == "street_number" || field == "postal_code" || field == "city") return "street";
+  if (field == "insurance_company_id") return "insurance_name";
+  for (const char* whole :
+       {"health_billing", "care_billing", "invoice_recipient", "emergency_contact", "preferred_time"})
+    if (field.starts_with(whole)) return whole;
+  return field;
+}
+
+// Leaves what is stored of a patient wherever the record says nothing new.
+void keep_known(Patient& record, const Patient& stored) {
+  const auto is_empty = [](const Json& value) {
+    return value.is_null() || (value.is_string() && base::text::trim(value.get<std::string>()).empty());
+  };
+  std::set<std::string_view> news;
+  base::for_each_field<Patient>([&](const auto& field) {
+    const auto& value = record.*field.member;
+    if (value != stored.*field.member && !is_empty(base::json::write(value))) news.insert(whole_of(field.name));
+  });
+  base::for_each_field<Patient>([&](const auto& field) {
+    if (!news.contains(whole_of(field.name))) record.*field.member = stored.*field.member;
+  });
+}
+
 // One call of `import_with_strategy`.
 struct Import {
   ConflictStrategy strategy;
@@ -180,6 +205,10 @@ struct Import {
         record.id = *row;
         const auto here = store.get_by_id(*row);
         const bool newer = here && *here && (*here)->updated_at > record.updated_at;
+        // Another installation, which has tokens of its own, may know less of a patient.
+        if constexpr (std::is_same_v<Record, Patient>)
+          if (here && *here && (identity.mark.empty() || (*here)->sync_token != identity.mark))
+            keep_known(record, **here);
         written += note(!newer && store.update(record).value_or(0) > 0, result.updated, identity,
                         newer ? "hier später geändert als in der Datei und deshalb nicht überschrieben"
                               : "konnte nicht aktualisiert werden");

@@ -16,7 +16,8 @@ namespace business::data_import {
 
 // What becomes of a record that is stored already: one with its token (a payer: its IK number) or, where the record has
 // none, with its name (a patient: and birth date, without which only the token counts). Ids mean nothing between
-// installations. What was changed here later than in the file is never overwritten.
+// installations. What was changed here later than in the file is never overwritten, and what is stored of a patient who
+// is recognised by name and birth date stays where the file says nothing.
 enum class ConflictStrategy { Skip, Overwrite, AlwaysInsert };
 
 struct ImportPreview {

@@ -187,6 +187,34 @@ TEST_F(Transfer, WithoutATokenNameAndBirthDateDecideAndARefusalIsANote) {
   EXPECT_EQ(updated(), 1u);
 }
 
+TEST_F(Transfer, AnotherInstallationEmptiesNothing) {
+  const auto stored = take(db::with_store(&PatientDb::get_by_id, 1)).value();
+  models::patient::Patient known{.first_name = stored.first_name,
+                                 .last_name = stored.last_name,
+                                 .birth_date = stored.birth_date,
+                                 .insurance_name = stored.insurance_name,
+                                 .allergies = " ",
+                                 .emergency_contact_name = "Murat",
+                                 .phone = "0511 1",
+                                 .sync_token = "pat-elsewhere",
+                                 .updated_at = stored.updated_at};
+  const auto overwritten = [&] {
+    const Json document{{"export_date", ""}, {"version", "9"}, {"patients", base::json::write(std::vector{known})}};
+    take(DataImporter::import_with_strategy(written(document.dump()), Overwrite));
+    return take(db::with_store(&PatientDb::get_by_id, 1)).value();
+  };
+  auto expected = stored;
+  expected.emergency_contact_name = "Murat";
+  expected.emergency_contact_phone = expected.emergency_contact_relation = std::nullopt;
+  expected.phone = "0511 1";
+  EXPECT_EQ(base::json::write(overwritten()), base::json::write(expected));
+  known.city = "Ulm";
+  const auto moved = overwritten();
+  EXPECT_EQ(moved.street + moved.street_number + moved.postal_code + moved.city, "Ulm");
+  known.sync_token = stored.sync_token;
+  EXPECT_EQ(overwritten().insurance_id, "") << "who has the token knows what is empty";
+}
+
 TEST_F(Transfer, PatientsWhoWereWrittenIntoCopiesOfAnotherAreNew) {
   auto copied = take(db::with_store(&db::patient_db::PatientDb::get_by_id, 1)).value(), anna = copied, twin = copied;
   anna.first_name = "Anna";
