@@ -5,8 +5,6 @@
 namespace ui::keyboard {
 namespace {
 
-constexpr char heard_mark[] = "its-keys-count";
-
 bool in_use = false;  // for all windows: a form that a key opened shows its first field at once
 
 // What somebody presses is in sight. Of a wide thing that gets the keyboard so, GTK would scroll to the far end.
@@ -35,14 +33,10 @@ void watch(Gtk::Window& window) {
     return false;
   };
   intercept(window, note_key);
-  // The window does not hear of what is pressed in a popover, which takes the keyboard when it opens.
   window.property_focus_widget().signal_changed().connect(sigc::track_object(
       [&window, note_key] {
-        Gtk::Widget* focus = window.get_focus();
-        Gtk::Widget* popover = focus ? focus->get_ancestor(GTK_TYPE_POPOVER) : nullptr;
-        if (!popover || popover->get_data(heard_mark)) return;
-        popover->set_data(heard_mark, popover);
-        intercept(*popover, note_key);
+        if (GtkWidget* popover = utils::newly_opened_popover(window.gobj(), "its-keys-count"))
+          intercept(*Glib::wrap(popover), note_key);
       },
       window));
   const auto click = Gtk::GestureClick::create();

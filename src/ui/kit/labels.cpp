@@ -89,6 +89,14 @@ void attach_popover(Gtk::Button& button, Gtk::Popover& popover) {
       popover));
 }
 
+GtkWidget* newly_opened_popover(GtkWindow* window, const char* heard_mark) {
+  GtkWidget* focus = gtk_window_get_focus(window);
+  GtkWidget* popover = focus ? gtk_widget_get_ancestor(focus, GTK_TYPE_POPOVER) : nullptr;
+  if (!popover || g_object_get_data(G_OBJECT(popover), heard_mark)) return nullptr;
+  g_object_set_data(G_OBJECT(popover), heard_mark, popover);
+  return popover;
+}
+
 namespace {
 
 void without_scrolling(Gtk::Widget& widget, const sigc::slot<void()>& take_keyboard) {

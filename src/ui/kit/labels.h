@@ -23,6 +23,10 @@ void grab_focus_on_click(Gtk::Entry& entry);
 // Makes a click on the button open and close the popover, which leaves the button before its window goes.
 void attach_popover(Gtk::Button& button, Gtk::Popover& popover);
 
+// The popover that has just taken the window's keyboard, or null. Once for each mark, for those who listen to the
+// window: it does not hear of what is pressed in a popover.
+GtkWidget* newly_opened_popover(GtkWindow* window, const char* heard_mark);
+
 // Gives the keyboard to the widget or to the first thing in it, and scrolls nothing. For what was just made or moved:
 // GTK would scroll to where it lay at the last layout.
 void focus_in_place(Gtk::Widget& widget);

@@ -5,10 +5,11 @@
 #include <string_view>
 #include <utility>
 
+#include "ui/kit/labels.h"
+
 namespace ui::presses {
 namespace {
 
-constexpr char heard_mark[] = "its-presses-are-heard";
 constexpr char counting_mark[] = "counts-or-turns-pages";
 constexpr gint64 quiet = G_USEC_PER_SEC;
 // After a longer one, its release was lost, as where the key closed a window before it was let go.
@@ -175,10 +176,8 @@ void start(GtkWidget* window, gpointer) {
 void follow_keyboard(GtkWindow* window, GParamSpec*, gpointer) {
   GtkWidget* focus = gtk_window_get_focus(window);
   reached = moves_keyboard && press_source == current_source() ? focus : nullptr;
-  // The window does not hear of what is pressed in a popover, which takes the keyboard when it opens.
-  GtkWidget* popover = focus ? gtk_widget_get_ancestor(focus, GTK_TYPE_POPOVER) : nullptr;
-  if (!popover || g_object_get_data(G_OBJECT(popover), heard_mark)) return;
-  g_object_set_data(G_OBJECT(popover), heard_mark, popover);
+  GtkWidget* popover = utils::newly_opened_popover(window, "its-presses-are-heard");
+  if (!popover) return;
   hear_in(popover);
   g_signal_connect(popover, "closed", G_CALLBACK(note_closed), nullptr);
 }

@@ -3,24 +3,11 @@
 #include <cmath>
 #include <numeric>
 
+#include "ui/kit/extent.h"
 #include "ui/kit/labels.h"
 #include "ui/kit/speech.h"
 
 namespace ui::kit {
-namespace {
-
-struct Extent {
-  int least = 0, natural = 0;
-};
-
-Extent measured(const Gtk::Widget& widget, Gtk::Orientation orientation) {
-  Extent extent;
-  int baseline = 0;
-  widget.measure(orientation, -1, extent.least, extent.natural, baseline, baseline);
-  return extent;
-}
-
-}  // namespace
 
 RowList::RowList() {
   // The heading stays while the rows scroll up and down, and moves with them to the side.

@@ -1,22 +1,11 @@
 #include <algorithm>
 
+#include "ui/kit/extent.h"
 #include "ui/kit/layout.h"
 #include "ui/kit/list.h"
 
 namespace ui::kit {
 namespace {
-
-struct Extent {
-  int least = 0, natural = 0;
-  bool expands = false;
-};
-
-Extent measured(Gtk::Widget& widget, Gtk::Orientation orientation, int for_size = -1) {
-  Extent extent{.expands = widget.compute_expand(orientation)};
-  int baseline = 0;
-  widget.measure(orientation, for_size, extent.least, extent.natural, baseline, baseline);
-  return extent;
-}
 
 // Each gets its least size and up to its natural one; what is left is shared by those that expand.
 std::vector<int> shared(int room, const std::vector<Extent>& extents, int gap) {
