@@ -75,6 +75,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"1 Tbl.", "morgens und 18 Uhr", "", "täglich, morgens, abends"},
       {"", "3x täglich 6:00, 10:00, 14:00", "", "täglich, morgens, mittags, abends"},
       {"14 IE", "abends um 22 Uhr", "1x täglich", "täglich, abends"},
+      {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
       // Else the usual parts of the day
       {"10 IE", "vor den Mahlzeiten", "", "täglich, morgens, mittags, abends"},
@@ -94,10 +95,16 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
        "nach Dialyse«, »Blister kommt freitags"},
       {"1 Zäpfchen", "zur Nacht", "2x wöchentlich", "täglich, nachts", "2x wöchentlich"},
       {"1 Tbl.", "Mo+Mi", "", "täglich, morgens, mittags", "Mo+Mi"},
+      {"5 mg", "1-0-0, montags RR", "", "täglich, morgens", "montags RR"},
+      {"1 Tr.", "0-0-1, Flasche alle 4 Wochen wechseln", "", "täglich, abends", "Flasche alle 4 Wochen wechseln"},
+      {"5 mg", "5 Tage pro Woche", "", "täglich, morgens", "5 Tage pro Woche"},
+      {"5 mg", "Sonntag (Tag nach MTX)", "", "sonntags, morgens"},
+      {"15 mg", "1x wöchentich", "", "täglich, morgens", "1x wöchentich"},
       // Those of one dose do not hold for another.
       {"", "1 Tbl., sonntags ½", "", "täglich, morgens"},
       {"1 Tbl.", "abends", "Mo, Mi, Fr ½", "täglich, abends"},
       {"12-0-8 IE", "", "1 Pen montags", "täglich, morgens, abends"},
+      {"10 mg", "morgens, Mo Mi Fr auch mittags", "", "täglich, morgens, mittags", "Mo Mi Fr auch mittags"},
       {"", "jeden 2. Tag 1 Tbl., jeden 2. Tag ½ Tbl.", "", "täglich, morgens"},
       // On demand is its own dose, or else the one before it, or else all.
       {"", "1-0-1 bei Bedarf 1 mehr", "", "täglich, morgens, abends"},
@@ -106,6 +113,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"20 Tr.", "bei starken Schmerzen", "max. 4x tgl.", ""},
       {"", "1-0-1, bei Fieber Arzt rufen", "", "täglich, morgens, abends", "bei Fieber Arzt rufen"},
       {"1 Tbl.", "max. 3x täglich", "", "täglich, morgens", "max. 3x täglich"},
+      {"", "nicht zerkleinern 1-(1)-1", "", "täglich, morgens, abends"},
       // As prescriptions print it
       {"", "Vom 05.01.2026 um 08:00 Uhr bis zum 05.07.2029 um 20:00 Uhr: 1-0-1-0 Stück", "",
        "täglich, morgens, abends"},

@@ -32,7 +32,7 @@ class Reader {
   }
   // Behind "zum" and "einschl."
   std::size_t behind_small_words(std::size_t at) const {
-    while (means(at) == Means::nothing || (word(at).is('.') && means(at - 1) != Means::number)) ++at;
+    while (means(at) == Means::nothing || word(at).is('.')) ++at;
     return at;
   }
   // Behind "2", "2." and "2 bis 3"
@@ -43,8 +43,7 @@ class Reader {
 
   void begin() {
     part_ = {.field = field_};
-    taken_away_ = {};
-    takes_away_ = has_demand_ = has_condition_ = has_complaint_ = has_more_ = has_sum_ = follows_time_ = false;
+    heard_ = {};
     first_ = at_;
   }
 
@@ -62,28 +61,32 @@ class Reader {
     Part& part = part_;
     // The amounts around them are no words that anybody has to read again.
     std::size_t first = first_, last = std::min(at_, words_.size());
-    while (first < last && is_amount(first) && !is_any(behind_numbers(first), Means::times, Means::days)) ++first;
-    while (last > first && is_amount(last - 1) && !word(last - 1).is(')')) --last;
+    while (first < last && is_amount(first) &&
+           !(means(first) == Means::number && is_any(behind_numbers(first), Means::times, Means::days)))
+      ++first;
+    while (last > first && is_amount(last - 1) && (!word(last - 1).is(')') || is_amount(last - 2))) --last;
     part.is_mere_amount = first == last;
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
     const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
-    if (std::ssize(part.doses) > times && !has_sum_ && differ(part.doses, part.doses, false)) part.is_known = false;
-    if (has_more_ && part.doses.empty()) part.doses.emplace_back();
-    part.is_on_demand = all_on_demand_ || (part.is_known && (has_demand_ || (has_condition_ && has_complaint_)));
+    if (std::ssize(part.doses) > times && !heard_.sum && differ(part.doses, part.doses, false)) part.is_known = false;
+    if (heard_.complaint && !heard_.condition) part.is_known = false;  // "montags RR"
+    if (heard_.change && part.every > 7) part.is_known = false;        // a bottle or an ampoule
+    if (heard_.more && part.doses.empty()) part.doses.emplace_back();
+    part.is_on_demand = all_on_demand_ || (part.is_known && (heard_.demand || (heard_.condition && heard_.complaint)));
 
-    if (part.is_daily) part.a_day = std::max(part.a_day, part.times);
-    if (part.every > 1 && part.times > 1 && !part.is_daily) part.leaves_days_open = true, part.every = 0;
-    part.leaves_days_open |= taken_away_.is_daily && !part.is_known;  // "nicht täglich"
-    part.leaves_out |= taken_away_.has_days() || (has_condition_ && !part.is_known);
-    part.has_limit = taken_away_.times > 0 || taken_away_.is_daily;
-    if (in_remark_) part = {.field = field_, .typed = part.typed, .is_known = false, .leaves_out = part.has_days()};
+    if (part.is_daily) part.a_day = std::max(part.a_day, part.count);
+    if (part.every > 1 && part.count > 1 && !part.is_daily) part.leaves_days_open = true, part.every = 0;
+    part.leaves_days_open |= heard_.taken_away.is_daily && !part.is_known;  // "nicht täglich"
+    part.leaves_out |= heard_.taken_away.has_days() || ((heard_.condition || heard_.demand) && !part.is_known);
+    part.has_limit = heard_.taken_away.count > 0 || heard_.taken_away.is_daily;
+    if (in_remark_) part = {.field = field_, .typed = part.typed, .leaves_out = part.has_days()};
   }
   bool is_amount(std::size_t at) const { return is_any(at, Means::number, Means::unit, Means::sign); }
 
   // What "nicht" takes away is read all the same.
-  Part& said() { return takes_away_ ? taken_away_ : part_; }
+  Part& said() { return heard_.takes_away ? heard_.taken_away : part_; }
 
   void read_word() {
     const Word& one = word(at_);
@@ -105,16 +108,16 @@ class Reader {
         break;
       case Means::time:
         // "abends um 21 Uhr" and "8 Uhr morgens" are one dose; "vom 5.1. um 8 Uhr an" is none.
-        if (!follows_time_ && !follows_date_ &&
+        if (!heard_.time && !follows_date_ &&
             means(means(at_ + 1) == Means::o_clock ? at_ + 2 : at_ + 1) != Means::part_of_day)
           part.times_of_day.emplace_back(static_cast<int>(one.number));
         break;
       case Means::bedtime:
-        if (follows_time_) break;
+        if (heard_.time) break;
         [[fallthrough]];
       case Means::part_of_day:
         if (!part.has_pattern) part.slots.at(static_cast<std::size_t>(one.number)) = true;
-        follows_time_ = true;
+        heard_.time = true;
         break;
       case Means::meals:
         part.has_meals = true;
@@ -123,11 +126,13 @@ class Reader {
         comes_every(one.number);
         break;
       case Means::days:
-        // "pro Woche", but not "1 Tag ja, 1 Tag nein". "2 Tbl. pro Woche" may be one on two days.
+        // "1x" or "1 Tbl. pro Woche", but "2 Tbl. pro Woche" may be one on two days, and "5 Tage pro Woche" and "in der
+        // Woche" are more than one. "Tag nach MTX" is no "täglich".
         if (at_ == first_)
           part_.is_known = false;
-        else if (one.number > 1 && part.times == 0 &&
-                 std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 1; }))
+        else if (one.number > 1 && part.count == 0 &&
+                 (heard_.span || part.doses.empty() ||
+                  std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 1; })))
           part.leaves_days_open = true;
         else
           comes_every(one.number);
@@ -135,23 +140,26 @@ class Reader {
       case Means::condition:
       case Means::demand:
         // "1-0-1 bei Bedarf 1 mehr"
-        if (!has_demand_ && !has_condition_ && !part_.doses.empty() && part_.says_how_often()) end();
-        (one.means == Means::demand ? has_demand_ : has_condition_) = true;
+        if (!heard_.demand && !heard_.condition && !part_.doses.empty() && part_.says_how_often()) end();
+        (one.means == Means::demand ? heard_.demand : heard_.condition) = true;
         break;
       case Means::complaint:
-        has_complaint_ = true;
+        heard_.complaint = true;
+        break;
+      case Means::change:
+        heard_.change = true;
         break;
       case Means::more:
-        has_more_ = true;
+        heard_.more = true;
         break;
       case Means::without:
         if (means(at_ + 1) != Means::more) part_.is_known = false;  // "nicht mehr als"
         [[fallthrough]];
       case Means::at_most:
-        takes_away_ = true;
+        heard_.takes_away = true;
         break;
       case Means::instead:
-        takes_away_ = false;
+        heard_.takes_away = false;
         break;
       case Means::from_to:
         read_from_to();
@@ -168,6 +176,7 @@ class Reader {
         [[fallthrough]];
       case Means::device:
       case Means::unknown:
+        if (means(at_ - 1) == Means::without) heard_.takes_away = false;  // "nicht zerkleinern 1-0-1"
         part_.is_known = false;
         break;
       default:
@@ -201,15 +210,17 @@ class Reader {
     follows_date_ = false;
     bool ends = joint.is(';') || joint.is('!') || joint.is('\n') || (joint.is('.') && is_sentence_end());
     if (joint.is(',') || joint.is('+') || joint.is('&') || joint.means == Means::joint) {
-      has_sum_ |= joint.is('+') && means(at_ + 1) == Means::number;
-      ends = !goes_on_with_time() && !has_sum_;
-      follows_time_ = false;
+      const bool is_sum = joint.is('+') && means(at_ + 1) == Means::number;
+      heard_.sum |= is_sum;
+      ends = !goes_on_with_time() && !is_sum;
+      heard_.time = false;
     }
     if (joint.is('(')) ends = stands_apart_ = !is_known_up_to_bracket();
     if (joint.is(')')) ends = std::exchange(stands_apart_, false);
     if (joint.is('<') || joint.is('>')) beyond_ = at_ + 1;
     if (ends) end();
     ++at_;
+    if (ends) first_ = at_;
   }
   bool is_sentence_end() const {
     const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
@@ -220,21 +231,22 @@ class Reader {
     return part_.names_slots() && !part_.has_pattern &&
            is_any(behind_small_words(at_ + 1), Means::part_of_day, Means::bedtime, Means::time);
   }
-  // "an Dialysetagen (Mo, Mi, Fr)", but not "(Tochter kommt freitags)"
+  // "an Dialysetagen (Mo, Mi, Fr)", but not "(Tochter kommt freitags)" and "(nicht täglich)"
   bool is_known_up_to_bracket() const {
     std::size_t at = at_;
     while (at < words_.size() && !word(at).is(')') &&
-           !is_any(at, Means::unknown, Means::leaves_out, Means::demand, Means::condition))
+           !is_any(at, Means::unknown, Means::leaves_out, Means::demand, Means::condition, Means::without))
       ++at;
-    return at == words_.size() || word(at).is(')');
+    return word(at).is(')');
   }
 
   // "ab Montag" and "bis 12.1." change nothing.
   void read_from_to() {
     const std::size_t next = behind_small_words(at_ + 1);
-    if (means(next) == Means::weekday) at_ = next;
+    if (is_any(next, Means::weekday, Means::days)) at_ = next;
     beyond_ = next;
-    if (means(next) == Means::number && means(behind_numbers(next)) == Means::times) takes_away_ = true;  // "bis zu 3x"
+    if (means(next) == Means::number && means(behind_numbers(next)) == Means::times)
+      heard_.takes_away = true;  // "bis zu 3x"
   }
 
   // "alle 3 Tage", "jeden 2. Montag", "alle 8 Stunden", "jede Mahlzeit"
@@ -249,8 +261,7 @@ class Reader {
     Part& part = said();
     part.has_clear_days = true;  // "jeden Mi"
     part.has_meals |= what.means == Means::meal;
-    if (what.means == Means::hours && number < 24) part.a_day = std::max(part.a_day, 24 / number);
-    if (what.means == Means::hours && number >= 24) comes_every(number / 24);
+    if (what.means == Means::hours) part.a_day = std::max(part.a_day, 24 / number), comes_every(number / 24);
     if (what.means == Means::weekday && number > 1) comes_every(number * 7);
     if (what.means == Means::days || what.means == Means::rhythm) comes_every(number * what.number);
     at_ = is_any(at, Means::hours, Means::days, Means::rhythm, Means::meal) ? at + 1 : at;
@@ -266,9 +277,13 @@ class Reader {
       Doses doses;
       std::size_t at = at_;
       do {
+        const bool in_brackets = joint == '-' && word(at).is('(');  // "1-(1)-1": on demand
+        if (in_brackets) ++at;
         if (means(at) == Means::number) {
-          doses.push_back({word(at++).number});
-          if (joint == '-' && means(at) == Means::unit) doses.back().unit = word(at++).number;
+          doses.push_back({in_brackets ? 0 : word(at).number});
+          ++at;
+          if (in_brackets && word(at).is(')')) ++at;
+          if (joint != ' ' && means(at) == Means::unit) doses.back().unit = word(at++).number;
           if (joint == '-' && word(at).is('.') && word(at + 1).is('-')) ++at;
         } else if (joint == '-' && word(at).is('-')) {
           doses.emplace_back();
@@ -276,10 +291,11 @@ class Reader {
           break;
         }
       } while (doses.size() < 4 && (joint == ' ' || (word(at).is(joint) && ++at)));
-      const bool is_strength = joint != '-' && std::ranges::any_of(doses, [](auto& dose) { return dose.number >= 10; });
+      const bool is_strength = joint != '-' && std::ranges::all_of(doses, [](auto& dose) { return dose.number >= 10; });
       if (doses.size() < 3 || is_strength) continue;
 
       Part& part = said();
+      if (part.has_pattern) part.is_known = false;  // "1-0-0 So 0-1-0"
       if (!std::exchange(part.has_pattern, true)) part.slots = {};
       for (std::size_t slot = 0; slot < doses.size(); ++slot) {
         if (doses[slot].number == 0) continue;
@@ -299,18 +315,21 @@ class Reader {
     const bool is_dose = beyond_ != at_;
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
+    heard_.span |= what.means == Means::days;
     const bool is_rhythm =
         (what.means == Means::rhythm && number == 14) || (what.has_dash && is_any(at_, Means::rhythm, Means::days));
     const bool is_a_day = what.is('/') && means(at_ + 1) == Means::days;  // "3/Tag"
     if ((what.means == Means::times || is_a_day) && is_dose)
-      said().times = std::max({said().times, 1, static_cast<int>(number)});
+      said().count = std::max({said().count, 1, static_cast<int>(number)});
+    else if (what.means == Means::hours && what.number == 1)  // "8-stündlich"
+      said().a_day = std::max(said().a_day, 24 / std::max(1, static_cast<int>(number)));
     else if (is_rhythm)
       comes_every(number * what.number);
     else if (is_dose && !is_any(at_, Means::days, Means::hours, Means::minutes))
       said().doses.push_back({number, is_any(at_, Means::unit, Means::device) ? what.number : 0});
     if (is_rhythm || is_any(at_, Means::times, Means::days, Means::hours, Means::minutes, Means::unit, Means::device))
       ++at_;
-    follows_time_ = false;
+    heard_.time = false;
   }
 
   // "Mo-Fr" names all between, "Mo-Mi-Fr" and "Mo, Do" do not.
@@ -338,10 +357,19 @@ class Reader {
   std::vector<Part>& parts_;
   std::size_t at_ = 0, first_ = 0;
   std::size_t beyond_ = static_cast<std::size_t>(-1);  // where a number is no dose, as in "über 180"
-  Part part_, taken_away_;
-  bool takes_away_ = false, stands_apart_ = false, all_on_demand_ = false, in_remark_ = false;
-  bool has_demand_ = false, has_condition_ = false, has_complaint_ = false, has_more_ = false, has_sum_ = false;
-  bool follows_time_ = false, follows_date_ = false;
+  bool stands_apart_ = false;                          // in brackets
+  bool all_on_demand_ = false, in_remark_ = false;     // up to the end of the text
+  bool follows_date_ = false;
+
+  Part part_;
+  struct {
+    bool demand = false, condition = false, complaint = false, more = false, change = false;
+    bool span = false;        // "5 Tage"
+    bool sum = false;         // "4 IE + 6 IE"
+    bool time = false;        // right before this place
+    bool takes_away = false;  // behind "nicht"
+    Part taken_away;
+  } heard_;  // in this part
 };
 
 }  // namespace

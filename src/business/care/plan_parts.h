@@ -28,7 +28,8 @@ struct Part {
   medication_timing::PerSlot<bool> slots{};
   std::vector<std::chrono::minutes> times_of_day;
   bool has_meals = false;
-  int times = 0, a_day = 0;  // "3x", and as many doses a day
+  int count = 0;  // "3x"
+  int a_day = 0;  // doses, as "alle 8 Stunden" has three
 
   std::bitset<7> weekdays;
   bool has_clear_days = false;  // "Montag" or "jeden Mo", but not "Mo"
@@ -39,12 +40,12 @@ struct Part {
   bool is_on_demand = false;
   bool has_limit = false;       // "max. 3x täglich"
   bool is_mere_amount = false;  // "2 Tabletten"
-  bool is_known = true;         // every word of it
-  bool leaves_out = false;      // days or doses, by one that is not
+  bool is_known = true;         // every word of it, which "Pause" and what stands behind "außer" are not
+  bool leaves_out = false;      // days or doses, but does not plainly say which
 
   bool names_slots() const;
   bool says_how_often() const {
-    return has_pattern || names_slots() || has_meals || is_daily || times > 0 || a_day > 0;
+    return has_pattern || names_slots() || has_meals || is_daily || count > 0 || a_day > 0;
   }
   bool has_dose() const { return !doses.empty() || says_how_often(); }
   bool has_days() const { return weekdays.any() || every > 1; }

@@ -19,17 +19,18 @@ struct Row {
 
 constexpr Row table[] = {
     {Means::part_of_day, 0,
-     "morgens morgen morg mgs früh frühe frühs frühmorgens frühstück vormittags vormittag aufstehen aufwachen"},
+     "morgens morgends morgen morg mgs früh frühe frühs frühmorgens frühstück vormittags vormittag aufstehen "
+     "aufwachen"},
     {Means::part_of_day, 1, "mittags mittag mitt nachmittags nachmittag"},
-    {Means::part_of_day, 2, "abends abend abens abds abendbrot"},
+    {Means::part_of_day, 2, "abends abend abens abds abendbrot spät"},
     {Means::part_of_day, 3, "nachts nacht zn"},
-    {Means::bedtime, 3, "schlafengehen schlafen zubettgehen bettgehen einschlafen"},
+    {Means::bedtime, 3, "schlafengehen schlafengehn schlafen bett zubettgehen bettgehen einschlafen"},
     {Means::o_clock, 0, "uhr"},
 
     {Means::weekday, 0, "montag montags mo"},
     {Means::weekday, 1, "dienstag dienstags di"},
-    {Means::weekday, 2, "mittwoch mittwochs mi"},
-    {Means::weekday, 3, "donnerstag donnerstags do"},
+    {Means::weekday, 2, "mittwoch mittwochs mittw mi"},
+    {Means::weekday, 3, "donnerstag donnerstags don do"},
     {Means::weekday, 4, "freitag freitags fr"},
     {Means::weekday, 5, "samstag samstags sonnabend sonnabends sa"},
     {Means::weekday, 6, "sonntag sonntags so"},
@@ -42,23 +43,24 @@ constexpr Row table[] = {
     {Means::rhythm, 168, "halbjährlich halbjährl"},
     {Means::rhythm, 336, "jährlich"},
     {Means::days, 1, "tag tage tagen d"},
-    {Means::days, 7, "woche wochen wo"},
+    {Means::days, 7, "woche wochen wo wch w"},
     {Means::days, 28, "monat monate monaten monats"},
     {Means::days, 84, "quartal"},
     {Means::days, 336, "jahr jahre jahren"},
-    {Means::hours, 0, "stunde stunden std stdl stündl stündlich h"},
+    {Means::hours, 0, "stunde stunden std h"},
+    {Means::hours, 1, "stündlich stündl stdl"},
     {Means::minutes, 0, "minute minuten min"},
     {Means::every, 0, "alle jd jede jeden jeder jedes jedem"},
-    {Means::times, 0, "x mal"},
+    {Means::times, 0, "x × mal"},
 
     {Means::number, 0.5, "halbe halben halb"},
     {Means::number, 1, "ein eine einen ganze ganzen"},
-    {Means::number, 2, "zwei zweiten"},
-    {Means::number, 3, "drei dritten"},
+    {Means::number, 2, "zwei zweite zweiten"},
+    {Means::number, 3, "drei dritte dritten"},
     {Means::number, 4, "vier vierten"},
-    {Means::unit, 1,
-     "tablette tabletten tbl tabl tab filmtbl dragee dragees drg kapsel kapseln kps kautablette tropfen tr trpf gtt "
-     "beutel btl hub hübe hüben stück stk zäpfchen supp sprühstoß sprühstöße messlöffel teelöffel tl phiole"},
+    {Means::unit, 1, "tablette tabletten tbl tabl tab filmtbl kautablette dragee dragees drg kapsel kapseln kps"},
+    {Means::unit, 1, "tropfen tr trpf gtt beutel btl hub hübe hüben sprühstoß sprühstöße"},
+    {Means::unit, 1, "stück stk zäpfchen supp messlöffel teelöffel tl phiole"},
     {Means::unit, 2, "ie e einheit einheiten"},
     {Means::unit, 3, "spritze spritzen fertigspritze fs injektion amp ampulle ampullen"},
     {Means::unit, 4, "pflaster pfl tts"},
@@ -71,37 +73,33 @@ constexpr Row table[] = {
     {Means::meals, 0, "mahlzeiten"},
     {Means::meal, 0, "mahlzeit"},
 
-    {Means::demand, 0, "bedarf bed bb nötig"},
+    {Means::demand, 0, "bedarf bedarfsfall bedarfsweise bedarfsmedikation reserve bed bb nötig"},
     {Means::condition, 0, "bei b wenn wenns falls"},
-    {Means::complaint, 0,
-     "schmerz schmerzen atemnot luftnot fieber übelkeit erbrechen unruhe angst verstopfung durchfall juckreiz "
-     "schwindel "
-     "husten krämpfen schlaflosigkeit schlafstörung schlafstörungen migräne rr blutdruck"},
+    {Means::complaint, 0, "schmerz schmerzen migräne krämpfen fieber atemnot luftnot husten juckreiz schwindel"},
+    {Means::complaint, 0, "übelkeit erbrechen verstopfung durchfall unruhe angst"},
+    {Means::complaint, 0, "schlaflosigkeit schlafstörung schlafstörungen rr blutdruck"},
     {Means::more, 0, "mehr zusätzlich zusätzl extra auch nochmal"},
     {Means::without, 0, "nicht außer ausser ohne"},
     {Means::at_most, 0, "max maximal höchstens statt"},
     {Means::instead, 0, "sondern jetzt nur"},
     {Means::from_to, 0, "ab bis vom von seit"},
     {Means::beyond, 0, "über unter à"},
-    {Means::leaves_out, 0,
-     "pause pausiert pausieren abgesetzt stopp ruht aussetzen weglassen dialyse dialysetagen ja nein werktags"},
+    {Means::leaves_out, 0, "pause pausiert pausieren abgesetzt stopp ruht aussetzen weglassen"},
+    {Means::leaves_out, 0, "dialyse dialysetagen ja nein werktags"},
     {Means::remark, 0, "hinweis hinweise"},
 
     {Means::joint, 0, "und u sowie plus"},
-    {Means::nothing, 0,
-     "starken starker starkem für zu zum zur vor vorm nach nachm beim im in ins am an auf aus mit um gegen ca circa "
-     "etwa je jeweils pro per "
-     "der die "
-     "das den dem des oder dann danach sonst noch lang fest immer regelmäßig einschl einschließlich bitte achtung "
-     "wichtig laut lt möglich syst mmhg"},
-    {Means::nothing, 0,
-     "essen nüchtern wasser leitungswasser duschen kauen schlucken unzerkaut einnehmen nehmen geben auftragen anwenden "
-     "einreiben eincremen "
-     "spritzen injizieren inhalieren kleben wechseln wechsel dünn"},
-    {Means::nothing, 0,
-     "sc im iv po sl oral subkutan auge augen ohr nase nasenloch rechts links re li bds beide beidseits bauch haupt "
-     "film "
-     "retard"},
+    {Means::nothing, 0, "für zu zum zur vor vorm nach nachm n beim im in ins am an auf aus mit um gegen"},
+    {Means::nothing, 0, "der die das den dem des je jeweils pro per ca circa etwa oder dann danach sonst noch"},
+    {Means::nothing, 0, "lang fest immer regelmäßig einschl einschließlich bitte achtung wichtig laut lt möglich"},
+    {Means::nothing, 0, "starken starker starkem syst mmhg c"},  // "bei starken Schmerzen"
+    {Means::nothing, 0, "essen nüchtern viel glas wasser leitungswasser duschen kauen schlucken unzerkaut"},
+    {Means::nothing, 0, "einnehmen nehmen geben auftragen anwenden einreiben eincremen dünn"},
+    {Means::nothing, 0, "injizieren inhalieren kleben"},
+    {Means::change, 0, "wechseln wechsel"},
+    {Means::nothing, 0, "sc im iv po sl oral subkutan auge augen ohr nase nasenloch bauch"},
+    {Means::nothing, 0, "rechts links re li bds beide beidseits"},
+    {Means::nothing, 0, "haupt film retard kopf brust rücken gelenk"},  // "Hauptmahlzeit", "Kopfschmerzen"
 };
 
 // What stands for a simpler sign, or for a blank.
@@ -187,7 +185,7 @@ class Lexer {
   void take_number() {
     std::size_t size = 0;
     while (is_digit(rest_, size) ||
-           (size > 0 && is_digit(rest_, size + 1) && std::string_view(".,:").find(rest_[size]) != std::string::npos))
+           (is_digit(rest_, size + 1) && std::string_view(".,:").find(rest_[size]) != std::string::npos))
       ++size;
     std::string digits(rest_.substr(0, size));
     if (is_date(digits)) return take(size, Means::date, 0);
@@ -200,7 +198,7 @@ class Lexer {
       number /= rest_[size + 1] - '0';
       size += 2;
     }
-    take(size, Means::number, number);
+    take(size, Means::number, std::min(number, 1e6));  // so that its days still fit into an int
   }
   // "05.01.2027" and "5.1.", but not "18.30."
   bool is_date(const std::string& digits) const {
@@ -265,8 +263,8 @@ class Lexer {
         continue;
       }
       const auto time = minutes_of(one.typed);
-      const bool is_hour = next.means == Means::o_clock || (next.typed == "h" && one.number < 24 && !is_span(at));
-      const bool has_minutes = one.typed.size() > 3 && next.means != Means::unit && next.means != Means::device;
+      const bool is_hour = next.typed == "h" && !is_span(at);
+      const bool has_minutes = one.typed.size() > 3 && next.means != Means::unit;
       is_listed = time && (next.means == Means::o_clock || (*time >= 5 * 60 && (is_hour || has_minutes || is_listed)));
       if (is_listed) one.means = Means::time, one.number = *time;
     }
@@ -274,7 +272,9 @@ class Lexer {
   // "alle 8 h", "nach 8 h", "9,5 mg/24 h", "8 h nach …"
   bool is_span(std::size_t at) const {
     return (at > 0 &&
-            (words[at - 1].means == Means::every || words[at - 1].means == Means::nothing || words[at - 1].is('/'))) ||
+            (words[at - 1].means == Means::every ||
+             (words[at - 1].means == Means::nothing && !base::text::same_letters(words[at - 1].typed, "um")) ||
+             words[at - 1].is('/'))) ||
            (at + 2 < words.size() && words[at + 2].means == Means::nothing);
   }
 

@@ -27,6 +27,7 @@ enum class Means {
   times,       // "x", "mal"
   unit,        // what has the same number counts or measures the same
   device,      // a pen counts as the units in it, but its change is none of a dose
+  change,      // "wechseln", as a patch is after a week at most
   meal,        // "Mahlzeit"
   meals,       // all of a day
   demand,      // "Bedarf"

@@ -35,27 +35,36 @@ bool take_out_on_demand(std::vector<Part>& parts) {
   }
   is_for_all |= is_for_another && std::ranges::all_of(due, &plan_parts::Doses::empty, &Part::doses);
   const bool is_any = due.size() < parts.size();
-  if (is_for_all) std::erase_if(due, &Part::is_known);
+  if (is_for_all) std::erase_if(due, [](const Part& one) { return one.is_known || !one.says_how_often(); });
   parts = std::move(due);
   return is_any;
+}
+
+// "8 Uhr, sonntags 10 Uhr" and "morgens, sonntags 10 Uhr" are two, "sonntags 7 Uhr, vor dem Frühstück" is one.
+bool have_two_times(const Part& one, const Part& other) {
+  if (!one.names_slots() || !other.names_slots()) return false;
+  if (one.times_of_day.empty() != other.times_of_day.empty()) return &one < &other;
+  return one.slots != other.slots || one.times_of_day != other.times_of_day;
 }
 
 // Whether it has a dose besides the other part's, which then is for some days only, while the medicine is for all.
 bool is_besides(const Part& one, const Part& other) {
   const bool in_one_field = one.field == other.field;
-  return &one != &other && !one.doses.empty() && one.weekdays.none() &&
-         ((in_one_field && one.says_how_often() && one.every < 2) || differ(one.doses, other.doses, in_one_field));
+  const bool are_two = (!one.doses.empty() && !other.doses.empty()) || have_two_times(one, other);
+  return &one != &other && one.weekdays.none() &&
+         ((in_one_field && are_two && one.says_how_often() && one.every < 2) ||
+          differ(one.doses, other.doses, in_one_field));
 }
 
 class Plan {
  public:
   explicit Plan(std::vector<Part> parts) : parts_(std::move(parts)) {
-    reading.on_demand = take_out_on_demand(parts_);
+    has_on_demand_ = take_out_on_demand(parts_);
     has_pattern_ = std::ranges::any_of(parts_, &Part::has_pattern);
     read_days();
     name_slots();
     if (!has_pattern_) add_unnamed();
-    reading.on_demand &= !any(reading.slots);
+    reading.on_demand = has_on_demand_ && !any(reading.slots);
     reading.leaves_time_open |= !has_pattern_ && !any(reading.slots);
     for (const Part& part : parts_)
       if (!is_heeded(part)) reading.not_heeded.emplace_back(part.typed);
@@ -67,19 +76,25 @@ class Plan {
   bool is_for_all_days() const { return reading.weekdays.all() && reading.every == 1; }
 
   bool is_heeded(const Part& part) const {
-    if (!part.is_known && (part.has_days() || part.leaves_out)) return false;
+    if (part.leaves_out || (!part.is_known && part.has_days())) return false;
     if (part.leaves_days_open && is_for_all_days()) return false;
     if (part.has_limit && reading.leaves_time_open && any(reading.slots)) return false;  // which may be on demand
+    if (is_a_guess_ && part.field > 0 && !part.is_known && !part.is_mere_amount)
+      return false;  // "1x wöchentich", "mitags"
     return !(is_unsure_of_days_ && part.has_days());
   }
 
   void read_days() {
     std::bitset<7> weekdays;
-    bool is_sure = has_pattern_;
-    for (const Part& part : parts_) {
+    bool is_sure = false;
+    for (Part& part : parts_) {
       is_sure |= part.has_clear_days || part.names_slots() || part.every > 1;
       const auto is_other = [&](const Part& one) { return is_besides(one, part); };
-      if (!part.is_known || (!part.doses.empty() && std::ranges::any_of(parts_, is_other))) continue;
+      if (!part.is_known) continue;
+      if (const auto other = std::ranges::find_if(parts_, is_other); other != parts_.end()) {
+        part.leaves_days_open |= part.has_days() && have_two_times(*other, part);
+        continue;
+      }
       weekdays |= part.weekdays;
       if (part.every > 1) reading.every = reading.every > 1 ? std::min(reading.every, part.every) : part.every;
     }
@@ -87,14 +102,14 @@ class Plan {
     const bool may_be_slots =
         weekdays.any() && !is_sure && ((weekdays & ~std::bitset<7>(0b101)).none() || weekdays == 0b10000);
     const bool is_each_day =
-        std::ranges::any_of(parts_, [](const Part& one) { return one.is_daily && one.times == 0; });
+        std::ranges::any_of(parts_, [](const Part& one) { return one.is_daily && one.count == 0; });
     if (may_be_slots) reading.slots = {weekdays[0] || weekdays[4], weekdays[2]};
     is_unsure_of_days_ = may_be_slots || (is_each_day && weekdays.count() == 1);
     if (weekdays.any() && !is_unsure_of_days_) reading.weekdays = weekdays;
   }
 
   // Beside a pattern, the others only count with a dose of their own.
-  bool counts(const Part& part) const { return !has_pattern_ || part.has_pattern || !part.doses.empty(); }
+  bool counts(const Part& part) const { return !has_pattern_ || !part.doses.empty(); }
 
   void name_slots() {
     for (const Part& part : parts_)
@@ -106,7 +121,8 @@ class Plan {
       if (!counts(part)) continue;
       PerSlot<bool> taken = part.weekdays.any() ? part.slots : reading.slots;
       for (const std::chrono::minutes time : part.times_of_day) {
-        if (named[nearest_slot(time, {true, true, true, true})] || std::ranges::count(known, time) > 0) continue;
+        const auto is_near = [&](auto other) { return std::chrono::abs(time - other) < std::chrono::hours(2); };
+        if (named[nearest_slot(time, {true, true, true, true})] || std::ranges::any_of(known, is_near)) continue;
         known.push_back(time);
         PerSlot<bool> free;
         std::ranges::transform(taken, free.begin(), std::logical_not());
@@ -119,29 +135,32 @@ class Plan {
   // "3x täglich", "zu den Mahlzeiten" and a dose without any time add the usual parts of the day.
   void add_unnamed() {
     PerSlot<bool>& slots = reading.slots;
-    int a_day = 0, times = 0;
+    int a_day = 0, count = 0;
     bool has_meals = false, is_due = false;
     for (const Part& part : parts_) {
       a_day = std::max(a_day, part.a_day);
-      times = std::max(times, part.leaves_days_open ? 0 : part.times);
+      count = std::max(count, part.leaves_days_open ? 0 : part.count);
       has_meals |= part.has_meals;
-      is_due |= (part.field > 0 || !part.is_mere_amount) && (!reading.on_demand || part.has_dose());
+      is_due |= (part.field > 0 || !part.is_mere_amount) && (!has_on_demand_ || part.has_dose());
       const auto has_another = [&](const Part& one) {
         return one.names_slots() && differ(one.doses, part.doses, one.field == part.field);
       };
       if (!part.says_how_often() && !part.has_days() && std::ranges::any_of(parts_, has_another))
         slots[0] = true;  // "10 IE, abends 8 IE"
     }
-    if (a_day == 0 && !any(slots) && is_for_all_days()) a_day = times;
+    if (!any(slots) && is_for_all_days()) a_day = std::max(a_day, count);
     if (a_day == 0 && has_meals && !slots[0] && !slots[1] && !slots[2]) return add({true, true, true, false}, slots);
-    if (!any(slots) && is_due) a_day = std::max(a_day, 1);
+    is_a_guess_ = is_due && !any(slots) && std::max(a_day, count) < 2 && is_for_all_days() &&
+                  std::ranges::none_of(parts_, &Part::is_daily);
+    if (is_due) a_day = std::max(a_day, 1);
     if (std::ranges::count(slots, true) >= a_day) return;
     add({true, a_day > 2, a_day > 1, a_day > 3}, slots);
     reading.leaves_time_open = true;
   }
 
   std::vector<Part> parts_;
-  bool has_pattern_ = false, is_unsure_of_days_ = false;
+  bool has_on_demand_ = false, has_pattern_ = false, is_unsure_of_days_ = false;
+  bool is_a_guess_ = false;  // that it is taken daily in the morning
 };
 
 }  // namespace
