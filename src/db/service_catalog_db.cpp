@@ -8,9 +8,12 @@
 #include "db/billed.h"
 #include "db/care_service_db.h"
 #include "db/restore_lock.h"
+#include "db/rows.h"
 
 namespace db::service_catalog_db {
 namespace {
+
+using models::billing_category::BillingCategory;
 
 constexpr char schema[] = R"(
 CREATE TABLE IF NOT EXISTS service_types (
@@ -90,15 +93,18 @@ Result<std::optional<ServiceType>> ServiceCatalogDb::get_service_type_by_id(std:
       [&] { return read_first<ServiceType>(query(*connection_, "SELECT * FROM service_types WHERE id = ?1", id)); });
 }
 
-Result<std::int64_t> ServiceCatalogDb::insert_service_type(const ServiceType& type) {
+Result<Recategorised> ServiceCatalogDb::insert_service_type(const ServiceType& type) {
   return attempt([&] {
+    const auto held = take(restore_lock::keep_restores_out());
     Transaction whole(*connection_);
     expect_free_name(type, {});
+    Recategorised moved;
+    take_along_unknown(type, moved);
     execute_with(*connection_,
                  insert_into("service_types", columns_of<ServiceType>({"id", "created_at", "updated_at"})), type);
-    const std::int64_t id = connection_->getLastInsertRowid();
+    moved.type_id = connection_->getLastInsertRowid();
     whole.commit();
-    return id;
+    return moved;
   });
 }
 
@@ -109,12 +115,9 @@ Result<Recategorised> ServiceCatalogDb::update_service_type(const ServiceType& t
     const auto before = take(get_service_type_by_id(type.id));
     expect_unchanged(before, read);
     expect_free_name(type, before);
-    const bool prices = prices_its_name(*before);
-    const auto moved = prices ? recategorise_unbilled(*before, type.category) : Recategorised();
-    if (before->name != type.name && prices)
-      execute(*connection_,
-              fmt::format("UPDATE care_services SET service_type = ?1, updated_at = ?2 WHERE {}", unbilled_of_name),
-              type.name, base::dates::now(), before->name);
+    Recategorised moved{.type_id = type.id};
+    if (!same_name(before->name, type.name) || (type.active && !before->active)) take_along_unknown(type, moved);
+    if (prices_its_name(*before)) hand_over_unbilled(*before, type, moved);
     execute_with(*connection_,
                  "UPDATE service_types SET name = :name, description = :description, "
                  "default_duration_minutes = :default_duration_minutes, category = :category, "
@@ -125,23 +128,37 @@ Result<Recategorised> ServiceCatalogDb::update_service_type(const ServiceType& t
   });
 }
 
-Recategorised ServiceCatalogDb::recategorise_unbilled(const ServiceType& type, const std::string& category) {
-  const std::string before = models::service_catalog::category_of_services(type.category);
-  Recategorised moved;
+// However the name was typed: no type has made it the catalogue's yet.
+void ServiceCatalogDb::take_along_unknown(const ServiceType& type, Recategorised& moved) {
+  const auto names = read_rows(query(*connection_,
+                                     "SELECT DISTINCT service_type FROM care_services "
+                                     "EXCEPT SELECT name FROM service_types WHERE id <> ?1",
+                                     type.id),
+                               [](const auto& row) { return value_at<std::string>(row, 0); });
+  for (const std::string& typed : names)
+    if (same_name(typed, type.name))
+      hand_over_unbilled({.name = typed, .category = as_str(BillingCategory::Privat)}, type, moved);
+}
+
+void ServiceCatalogDb::hand_over_unbilled(const ServiceType& before, const ServiceType& after, Recategorised& moved) {
+  const std::string category = models::service_catalog::category_of_services(before.category);
   // One for everybody who pays says nothing about them.
-  if (category == models::service_catalog::every_category || category == before) return moved;
-  SQLite::Statement changed = query(
-      *connection_,
-      fmt::format("UPDATE care_services SET billing_category = ?1, updated_at = ?2 "
-                  "WHERE ifnull(billing_category, 'Privat') IN (?3, ?4) AND {} RETURNING service_date",
-                  unbilled_of_name),
-      category, base::dates::now(), before,
-      before == as_str(models::billing_category::BillingCategory::Privat) ? care_service_db::private_before : before,
-      type.name);
-  for (; changed.executeStep(); ++moved.number)
-    if (const auto day = value_at<std::string>(changed, 0); moved.number == 0 || day < moved.first_day)
-      moved.first_day = day;
-  return moved;
+  if (after.category != models::service_catalog::every_category && after.category != category) {
+    SQLite::Statement changed =
+        query(*connection_,
+              fmt::format("UPDATE care_services SET billing_category = ?1, updated_at = ?2 "
+                          "WHERE ifnull(billing_category, 'Privat') IN (?3, ?4) AND {} RETURNING service_date",
+                          unbilled_of_name),
+              after.category, base::dates::now(), category,
+              category == as_str(BillingCategory::Privat) ? care_service_db::private_before : category, before.name);
+    for (; changed.executeStep(); ++moved.number)
+      if (const auto day = value_at<std::string>(changed, 0); moved.number == 0 || day < moved.first_day)
+        moved.first_day = day;
+  }
+  if (before.name != after.name)
+    execute(*connection_,
+            fmt::format("UPDATE care_services SET service_type = ?1, updated_at = ?2 WHERE {}", unbilled_of_name),
+            after.name, base::dates::now(), before.name);
 }
 
 Result<int> ServiceCatalogDb::delete_service_type(std::int64_t id) {

@@ -14,8 +14,9 @@ namespace db::service_catalog_db {
 using models::service_catalog::PriceListItem;
 using models::service_catalog::ServiceType;
 
-// The services that took the corrected category of their type.
+// The services that took the category of their type.
 struct Recategorised {
+  std::int64_t type_id = 0;
   int number = 0;
   std::string first_day;  // "2025-03-07"
 };
@@ -33,12 +34,13 @@ class ServiceCatalogDb {
   Result<std::vector<ServiceType>> get_pricing_service_types() const;
   Result<std::optional<ServiceType>> get_service_type_by_id(std::int64_t id) const;
 
-  // The id of the new row. No type takes the name of another active one, capitals aside, nor that of an inactive one
-  // with services that stand on no invoice yet: it would price them.
-  Result<std::int64_t> insert_service_type(const ServiceType& type);
+  // No type takes the name of another active one, capitals aside, nor that of an inactive one with services that stand
+  // on no invoice yet: it would price them. Services that were recorded under the name while no type had it are
+  // private. Unless they are billed, they now follow the type, which may take a while.
+  Result<Recategorised> insert_service_type(const ServiceType& type);
   // Replaces the one that was `read`, unless somebody else has changed it. A new name and a new category also go to the
-  // services that it prices and that stand on no invoice yet, which may take a while. A category goes only to those
-  // that had the type's old one.
+  // services that it prices and that stand on no invoice yet; a category only to those that had the type's old one. One
+  // that is renamed or active again takes along what a new one would.
   Result<Recategorised> update_service_type(const ServiceType& type, const ServiceType& read);
   // The number of rows deleted. A type takes its prices with it, and stays while it prices services that stand on no
   // invoice yet.
@@ -58,7 +60,8 @@ class ServiceCatalogDb {
   bool prices_its_name(const ServiceType& type) const;
   std::int64_t count_unbilled(const ServiceType& type) const;
   void expect_free_name(const ServiceType& type, const std::optional<ServiceType>& before) const;
-  Recategorised recategorise_unbilled(const ServiceType& type, const std::string& category);
+  void take_along_unknown(const ServiceType& type, Recategorised& moved);
+  void hand_over_unbilled(const ServiceType& before, const ServiceType& after, Recategorised& moved);
 
   explicit ServiceCatalogDb(Connection connection) : connection_(std::move(connection)) {}
 

@@ -70,7 +70,9 @@ struct MainRoad : testing::Test {
     fill({{"Name:", "Große Körperpflege"}});
     screen.choose("Kategorie:", "SGB XI");
     screen.choose("Leistungskomplex (§ 89 SGB XI) — optional, für LK-Abrechnung:", "4 – Große Körperpflege (400 Pkt)");
-    save("LK 4 (400 Pkt)");
+    press("Speichern",
+          "1 nicht abgerechnete Leistung(en) ab dem 01.03." + year + " haben jetzt die Kategorie 'SGB XI'.");
+    EXPECT_TRUE(screen.shows("LK 4 (400 Pkt)"));
     screen.click("Neue Leistungsart");
     fill({{"Name:", "Betreuung"}});
     screen.choose("Kategorie:", "SGB XI");
@@ -84,12 +86,15 @@ struct MainRoad : testing::Test {
     save("0.83€/Min");
   }
 
-  void record_the_services() {
+  // The nurses begin before the catalogue is filled.
+  void record_the_first_service() {
     screen.click("Pflegedokumentation");
-    for (const auto& [day, service, minutes] : {std::tuple{"01.03.", "große körperpflege", "30"},
-                                                {"31.03.", "Betreuung", "45"},
-                                                {"01.04.", "Betreuung", "60"}})
-      record(day + year, service, minutes);
+    record("01.03." + year, "große körperpflege", "30");
+  }
+  void record_the_others() {
+    screen.click("Pflegedokumentation");
+    record("31.03." + year, "Betreuung", "45");
+    record("01.04." + year, "Betreuung", "60");
   }
   void record(const std::string& day, const std::string& service, const std::string& minutes) {
     screen.click("Neuer Eintrag");
@@ -231,8 +236,9 @@ TEST_F(MainRoad, LeadsFromAnEmptyFolderToTheBackupOfAPaidInvoice) {
   ASSERT_NO_FATAL_FAILURE(enter_the_company());
   ASSERT_NO_FATAL_FAILURE(enter_the_payer());
   ASSERT_NO_FATAL_FAILURE(enter_the_patient());
+  ASSERT_NO_FATAL_FAILURE(record_the_first_service());
   ASSERT_NO_FATAL_FAILURE(enter_two_service_types());
-  ASSERT_NO_FATAL_FAILURE(record_the_services());
+  ASSERT_NO_FATAL_FAILURE(record_the_others());
   ASSERT_NO_FATAL_FAILURE(bill_march());
   ASSERT_NO_FATAL_FAILURE(write_the_e_invoice());
   ASSERT_NO_FATAL_FAILURE(set_up_the_office());

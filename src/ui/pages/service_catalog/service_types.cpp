@@ -70,12 +70,11 @@ class ServiceTypeForm : public FormWindow {
     type.category = take(category_.value());
     type.lk_code = take(lk_.value());
     type.active = active_.value();
-    if (type.id == 0) return stored(with_store(&ServiceCatalogDb::insert_service_type, type));
-    // Another name or category also goes to the services that are not billed yet.
+    // Its name and category also go to the services that are not billed yet.
     store_beside([type, read = type_, moved = moved_] {
-      return with_store(&ServiceCatalogDb::update_service_type, type, read).map([&](const auto& done) {
-        *moved = done;
-      });
+      const auto done = type.id == 0 ? with_store(&ServiceCatalogDb::insert_service_type, type)
+                                     : with_store(&ServiceCatalogDb::update_service_type, type, read);
+      return done.map([&](const Recategorised& services) { *moved = services; });
     });
     return {};
   }
