@@ -22,7 +22,8 @@ void fill_patients(SQLite::Database& database) {
 }
 
 void fill_services(SQLite::Database& database) {
-  database.exec(R"(INSERT INTO service_types (name, category, lk_code)
+  database.exec(R"(INSERT INTO app_config VALUES ('lk_punktwert', '0,0975');
+    INSERT INTO service_types (name, category, lk_code)
     VALUES ('Kleine Körperpflege', 'SGB XI', '1'), ('Betreuung', 'SGB XI', NULL))");
   db::execute(database, numbers(number_of_patients * number_of_months * 8) + R"(
     INSERT INTO care_services (patient_id, service_type, service_date, duration_minutes, performed_by, description,

@@ -78,6 +78,10 @@ struct MainRoad : testing::Test {
     screen.choose("Kategorie:", "SGB XI");
     save("Betreuung");
 
+    screen.click("Leistungskomplexe");
+    fill({{"Punktwert (€/Punkt, § 89 Rahmenvereinbarung, je Landesvertrag verhandelt):", "0,0975"}});
+    save("Gespeichert: 0.0975 €/Punkt.");
+
     screen.click("Preisliste");
     screen.click("Neuer Preis");
     screen.choose("Leistungsart:", "Betreuung (ID:2)");

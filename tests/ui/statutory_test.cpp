@@ -16,6 +16,7 @@ struct StatutoryPages : testing::Test {
     take(db::with_store(&db::payer_db::PayerDb::insert,
                         models::payer::Payer{.name = "Kasse <Nord>", .ik_number = "18"}));
     database.exec(R"(
+      INSERT INTO app_config VALUES ('lk_punktwert', '0,0975');
       INSERT INTO service_types (name, category, lk_code) VALUES ('Kleine Körperpflege', 'SGB XI', '1');
       INSERT INTO patients (first_name, last_name, birth_date, insurance_id, insurance_name, care_level, created_at,
         updated_at) VALUES

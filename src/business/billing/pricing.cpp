@@ -48,6 +48,14 @@ constexpr Rates built_in_rates[] = {
     {"Verbandwechsel",                 0.90, 0.50, 1.10}};
 // clang-format on
 
+constexpr double reference_punktwert = 0.0975;
+
+Result<std::optional<double>> saved_punktwert() {
+  return db::with_store(&db::config_db::ConfigDb::get, punktwert_key).map([](const std::optional<std::string>& stored) {
+    return leistungskomplexe::parse_punktwert(stored.value_or(""));
+  });
+}
+
 // The budgets within SGB XI fall back on its prices.
 std::string price_category(const std::string& category) {
   const BillingCategory kind = from_str(category);
@@ -70,14 +78,12 @@ std::string shown_rate(double euros) {
 }
 
 Result<double> lk_pricing_from_config() {
-  return db::with_store(&db::config_db::ConfigDb::get, punktwert_key).map([](const std::optional<std::string>& stored) {
-    return leistungskomplexe::parse_punktwert(stored.value_or("")).value_or(0.0975);
-  });
+  return saved_punktwert().map([](std::optional<double> saved) { return saved.value_or(reference_punktwert); });
 }
 
 Result<Pricing> Pricing::open() {
   const auto read = [] {
-    Pricing pricing(take(lk_pricing_from_config()), take(ServiceCatalogDb::open()));
+    Pricing pricing(take(saved_punktwert()), take(ServiceCatalogDb::open()));
     for (const auto& type : take(pricing.catalogue_.get_pricing_service_types()))
       pricing.lks_.emplace(type.name, leistungskomplexe::find_lk(type.lk_code.value_or("")));
     for (const auto& price : take(pricing.catalogue_.get_all_prices())) pricing.priced_.insert(price.service_type_name);
@@ -118,8 +124,11 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
   std::string gap;
   if (const auto* lk = lk_for_service(service.service_type); lk && from_str(category) == BillingCategory::SgbXi) {
     item.service_type = fmt::format("LK {} – {}", lk->code, lk->name);
-    item.rate_per_minute = punktwert_;
-    item.amount = leistungskomplexe::price(*lk, punktwert_);
+    item.rate_per_minute = punktwert_.value_or(reference_punktwert);
+    item.amount = leistungskomplexe::price(*lk, item.rate_per_minute);
+    if (!punktwert_)
+      doubts_.insert(fmt::format("Im Leistungskatalog ist kein Punktwert gespeichert. Berechnet werden {} €/Punkt.",
+                                 shown_rate(item.rate_per_minute)));
   } else {
     const Price& price = price_of(service, category);
     item.rate_per_minute =

@@ -46,20 +46,20 @@ class Pricing {
   base::Result<bool> goes_by_minutes(const models::care_service::CareService& service);
 
   // What looks like a gap in the catalogue: a line for each service type whose lines so far got a built-in rate or cost
-  // nothing, unless it has a built-in rate of its own and no price.
+  // nothing, unless it has a built-in rate of its own and no price; and one where points counted without a saved value.
   const std::set<std::string>& doubts() const { return doubts_; }
 
  private:
   using Price = std::optional<models::service_catalog::PriceListItem>;
 
-  Pricing(double punktwert, db::service_catalog_db::ServiceCatalogDb catalogue)
+  Pricing(std::optional<double> punktwert, db::service_catalog_db::ServiceCatalogDb catalogue)
       : punktwert_(punktwert), catalogue_(std::move(catalogue)) {}
 
   models::invoice::InvoiceItem line_for(const models::care_service::CareService& service, const std::string& category);
   const Price& price_of(const models::care_service::CareService& service, const std::string& category);
   const Price& catalogue_price(const models::care_service::CareService& service, const std::string& category);
 
-  double punktwert_;
+  std::optional<double> punktwert_;  // absent where nobody has saved one
   db::service_catalog_db::ServiceCatalogDb catalogue_;
   std::map<std::string, const leistungskomplexe::LkDefinition*> lks_;
   std::set<std::string> priced_;  // names with a price, in whatever category and on whatever days

@@ -146,8 +146,9 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
   practice.run(R"(UPDATE patients SET care_level = id;
     INSERT INTO service_types (name, category) VALUES ('Besuch', 'SGB XI'), ('Geschenk', 'SGB XI');
     INSERT INTO price_list (service_type_id, billing_category, rate_per_minute, flat_rate_per_visit, valid_from)
-    VALUES (1, 'SGB V', 2, NULL, ''), (2, 'SGB XI', 0, NULL, ''))");
-  for (const char* type : {"Besuch", "Geschenk", "Kuchen", "Grundpflege"})
+    VALUES (1, 'SGB V', 2, NULL, ''), (2, 'SGB XI', 0, NULL, '');
+    INSERT INTO service_types (name, category, lk_code) VALUES ('Waschen', 'SGB XI', '4'))");
+  for (const char* type : {"Besuch", "Geschenk", "Kuchen", "Grundpflege", "Waschen"})
     practice.add_service(2, "2025-03-03", type, 10, "SGB XI");
   practice.add_service(2, "2025-03-03", "Betreuung", 0, "SGB XI");
   practice.add_service(1, "2025-03-03", "Grundpflege", 252, "SGB XI");  // 131.04 €, 4 cents too much
@@ -159,6 +160,7 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
                 "'Besuch': Kein Preis im Katalog gilt für diese Kategorie und diesen Tag. Berechnet werden 0.50 €/Min.",
                 "'Betreuung': Leistungen ohne Minuten kosten 0.00 €.", "'Geschenk': Der Preis ist 0.00 €.",
                 "'Kuchen': Im Katalog steht kein Preis. Berechnet werden 0.50 €/Min.",
+                "Im Leistungskatalog ist kein Punktwert gespeichert. Berechnet werden 0.0975 €/Punkt.",
                 "Eva Nr. 1: Bei Pflegegrad 1 gilt kein Höchstbetrag. Die Rechnungen des Monats machen 131.04 € aus, "
                 "der Entlastungsbetrag 131.00 €.",
                 "Eva Ohne: Ohne Pflegegrad von 1 bis 5 gilt kein Höchstbetrag."}));
@@ -167,6 +169,8 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
   practice.add_service(2, "2025-03-04", "Torte", 10, "SGB XI");
   const auto second = take(bill_month("SGB XI", 2025_y / 3, {}, first.doubts));
   EXPECT_EQ(second.made, 0u);
+  practice.run("INSERT INTO app_config VALUES ('lk_punktwert', '0,0975')");
+  EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3)).doubts.size(), second.doubts.size() - 1);
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3, {}, second.doubts)).made, 3u);
 }
 
