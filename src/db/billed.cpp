@@ -45,9 +45,9 @@ bool is_full(SQLite::Database& connection, std::int64_t patient_id, const std::s
              base::dates::Date day_of_month) {
   const base::dates::Date start = day_of_month.year() / day_of_month.month() / 1;
   return query(connection, R"(SELECT 1 FROM invoices WHERE patient_id = ?1 AND category = ?2
-    AND period_start >= ?3 AND period_start < ?4 AND created_at >= ?4 AND status <> 'storniert'
+    AND period_start >= ?3 AND period_start < ?4 AND (created_at >= ?4 OR ?5) AND status <> 'storniert'
     AND total_amount + 0.005 < (SELECT total(amount) FROM invoice_items WHERE invoice_id = invoices.id))",
-               patient_id, category, start, start + date::months(1))
+               patient_id, category, start, start + date::months(1), base::dates::today() >= start + date::months(2))
       .executeStep();
 }
 

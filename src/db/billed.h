@@ -22,8 +22,8 @@ using MonthTotals = std::map<std::pair<std::int64_t, std::string>, double>;
 MonthTotals totals_by_month(SQLite::Database& connection, const std::string& category);
 double total_of_month(SQLite::Database& connection, std::int64_t patient_id, const std::string& category,
                       base::dates::Date day_of_month);
-// Whether the cap cut an invoice that was made after the month's end. Then nothing more is asked for that month, though
-// the patient's care level may have been raised since.
+// Whether the cap cut an invoice that was made after the month's end, or any once the following month is over, too.
+// Then nothing more is asked for that month, though the patient's care level may have been raised since.
 bool is_full(SQLite::Database& connection, std::int64_t patient_id, const std::string& category,
              base::dates::Date day_of_month);
 

@@ -145,8 +145,20 @@ TEST_F(Billing, AHigherCareLevelAddsNothingToAMonthThatWasFullAfterItsEnd) {
     eva.care_level = level;
     EXPECT_TRUE(take(bill("SGB XI")).beyond_the_cap) << level;
   }
-  practice.run("UPDATE invoices SET created_at = '2025-03-31 23:59:59'");
-  EXPECT_EQ(take(bill("SGB XI")).invoice->total_amount, 15);
+}
+
+TEST_F(Billing, AMonthThatWasFullBeforeItsEndIsOpenUntilTheNextOneIsOver) {
+  const auto today = base::dates::today();
+  for (const auto& [months_ago, is_open] : {std::pair{1, true}, {2, false}}) {
+    const date::year_month month = today.year() / today.month() - date::months(months_ago);
+    eva.care_level = "2";
+    practice.add_service(eva.id, base::dates::format(month / 1), "Kuchen", 3200, "SGB XI");
+    take(bill("SGB XI", month));
+    practice.run(fmt::format("UPDATE invoices SET created_at = '{} 23:59:59'", base::dates::format(month / 28)));
+    practice.add_service(eva.id, base::dates::format(month / 2), "Kuchen", 30, "SGB XI");
+    eva.care_level = "3";
+    EXPECT_EQ(take(bill("SGB XI", month)).invoice.has_value(), is_open) << months_ago;
+  }
 }
 
 TEST_F(Billing, HintsAtEachBrokenCombinationOnceAndOnlyWhereALineHasPartInIt) {
