@@ -18,12 +18,14 @@ bool has_name(const Payer& payer, std::string_view name) {
 }
 
 const Payer* payer_of(const std::vector<Payer>& payers, std::string_view ik, std::string_view name) {
+  const bool by_name_alone = std::ranges::none_of(payers, [&](const Payer& payer) { return has_ik(payer, ik); });
   const Payer* best = nullptr;
-  std::tuple<bool, bool, bool, std::int64_t> rank_of_best;
+  std::tuple<bool, bool, bool, bool, std::int64_t> rank_of_best;
   for (const Payer& payer : payers) {
     const bool by_ik = has_ik(payer, ik);
     if (!by_ik && !has_name(payer, name)) continue;
-    const std::tuple rank(!payer.ik_number.empty(), payer.active, by_ik, -payer.id);
+    const std::tuple rank(by_name_alone && payer.active && pays_the_patient(payer), !payer.ik_number.empty(),
+                          payer.active, by_ik, -payer.id);
     if (best && rank <= rank_of_best) continue;
     best = &payer;
     rank_of_best = rank;
