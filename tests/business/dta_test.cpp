@@ -115,8 +115,9 @@ TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
   take(base::files::write(".enc", ""));
   take(base::files::write("x.ENC", ""));
 
-  const auto [log, exported] = dta_export::export_month(december);
+  const auto [log, exported, errors] = dta_export::export_month(december);
   EXPECT_EQ(exported, 1);
+  EXPECT_EQ(errors, 3);
   for (const char* line : {"4 DTA-Dokument(e) erstellt.\n", "(IK: 1/../../B)\n    Fehler: Der Dateiname ",
                            "  - Kostenträger: Kasse Nord (IK: 2)\n    Exportiert: DTA_2_Kasse Nord_",
                            "    Kein aktiver Schlüssel für IK 3. Überspringe.\n",

@@ -197,7 +197,8 @@ TEST_F(StatutoryPages, ExportAMonthForAnImportedKey) {
   EXPECT_TRUE(screen.shows("Ungültiges Datum."));
   screen.type("Monat (1-12):", "3");
   screen.type("Jahr:", "2025");
-  expect_message("DTA exportieren", "1 Datei(en) erfolgreich exportiert.", "OK");
+  database.exec("UPDATE patients SET insurance_name = 'Süd' WHERE id = 2");
+  expect_message("DTA exportieren", "1 Datei(en) erfolgreich exportiert.\n1 Fehler.", "OK");
   screen.click("Exportierte Dateien");
   EXPECT_TRUE(screen.shows("DTA_18_Kasse <Nord>_"));
 }

@@ -129,9 +129,8 @@ Outcome export_month(date::year_month month, std::string_view only_ik, const bas
                        file ? "Exportiert: " + *file : file.error().text);
     ++(file ? exported : failed);
   }
-  // Whoever is left out counts as well.
-  const auto errors = failed + std::ranges::count_if(findings, &DTAValidationError::is_error);
-  return {log + fmt::format("\nZusammenfassung: {} exportiert, {} Fehler\n", exported, errors), exported};
+  const int errors = failed + static_cast<int>(std::ranges::count_if(findings, &DTAValidationError::is_error));
+  return {log + fmt::format("\nZusammenfassung: {} exportiert, {} Fehler\n", exported, errors), exported, errors};
 }
 
 std::vector<ExportedFile> exported_files() {

@@ -59,8 +59,9 @@ class ExportTab : public View {
     if (outcome->exported == 0) return;
     auto* window = new Dialog(this, "DTA-Export abgeschlossen");
     window->add({row({picture(), text(rich("<b>DTA-Export abgeschlossen</b>\n\n{} Datei(en) erfolgreich exportiert.\n"
+                                           "{} Fehler.\n"
                                            "<span size='small'>Verschlüsselt mit RSA-2048 + AES-256-GCM.</span>",
-                                           outcome->exported))},
+                                           outcome->exported, outcome->errors))},
                      Gap::wide)});
     window->add_buttons({window->close_button("OK")});
     window->set_resizable(false);
