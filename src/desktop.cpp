@@ -265,6 +265,19 @@ gboolean quit(gpointer application) {
   return G_SOURCE_CONTINUE;
 }
 
+// Whoever shuts the computer down, closes the terminal or presses Control+C there ends the program as its last window
+// would. What was ignored from the start, as under "nohup", stays so.
+void end_by_signals(gpointer application) {
+  g_unix_signal_add(SIGTERM, quit, application);
+  // A closing terminal and its shell often send one each.
+  if (signal(SIGHUP, SIG_IGN) != SIG_IGN) g_unix_signal_add(SIGHUP, quit, application);
+  const auto once = [](int) {
+    signal(SIGINT, SIG_DFL);  // the second ends even a program that hangs
+    kill(getpid(), SIGTERM);
+  };
+  if (signal(SIGINT, once) == SIG_IGN) signal(SIGINT, SIG_IGN);
+}
+
 // GTK reads the process's own arguments: it must accept "--db" and pass over words that mean nothing to it.
 void accept_arguments(const Glib::RefPtr<Gtk::Application>& app) {
   GApplication* application = G_APPLICATION(app->gobj());
@@ -306,8 +319,7 @@ int run(int argc, char** argv) {
     ui::app_window::start_app(state.get_app(), state);
     if (damaged) tell_of_damage(state.get_app()->get_active_window(), *damaged);
   });
-  // So ends whoever shuts the computer down with the program open: that is a normal end, too.
-  g_unix_signal_add(SIGTERM, quit, app->gobj());
+  end_by_signals(app->gobj());
   app->run(argc, argv);
   ui::background::end();
   state.close();

@@ -56,8 +56,8 @@ class Desktop : public testing::Test {
     for (char byte; text.find(words) == std::string::npos && read(errors_, &byte, 1) == 1;) text += byte;
     return text;
   }
-  int end() {
-    kill(program_, SIGTERM);
+  int end(int signal = SIGTERM) {
+    kill(program_, signal);
     int status = 0;
     waitpid(std::exchange(program_, 0), &status, 0);
     close(errors_);
@@ -127,6 +127,34 @@ TEST_F(Desktop, StartsAfreshWhereDamagedAccountsWouldLetNobodyIn) {
   // Many people copy the file alone, also after the computer was shut down with the program open.
   EXPECT_EQ(end(), 0);
   EXPECT_FALSE(fs::exists(file.string() + "-wal"));
+}
+
+TEST_F(Desktop, EndsWithItsTerminalAsWithItsLastWindow) {
+  setenv("KX_AUTO_LOGIN", "admin", 1);
+  for (const int signal : {SIGINT, SIGHUP}) {
+    start();
+    errors_until("[gui] window constructed: ");
+    EXPECT_EQ(end(signal), 0);
+    EXPECT_FALSE(fs::exists(folder.path() / "kestrowandelin.db-wal"));
+  }
+  signal(SIGHUP, SIG_IGN);  // as "nohup" does
+  start();
+  errors_until("[gui] window constructed: ");
+  const std::string state = content("/proc/" + std::to_string(program_) + "/status");
+  EXPECT_TRUE(std::stoull(state.substr(state.find("SigIgn:") + 7), nullptr, 16) & 1U << (SIGHUP - 1)) << state;
+}
+
+TEST_F(Desktop, EndsAtOnceWhereControlCIsPressedAgain) {
+  setenv("KX_AUTO_LOGIN", "admin", 1);
+  start();
+  errors_until("[gui] window constructed: ");
+  auto other = folder.database();
+  other.exec("BEGIN IMMEDIATE");  // for which the program waits at its end
+  int status = 0;
+  for (; waitpid(program_, &status, WNOHANG) == 0; usleep(200'000)) kill(program_, SIGINT);
+  program_ = 0;
+  close(errors_);
+  EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGINT);
 }
 
 // The next start would begin with an empty practice, and nobody would be told.
