@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "db/all_stores.h"
 #include "models/sis.h"
+#include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/photo.h"
 
@@ -371,12 +372,19 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   EXPECT_FALSE(screen.shows("Noch nicht gespeichert"));
   EXPECT_EQ(screen.state.get_current_patient_id(), 2);
 
-  for (const char* whose : {"Nein", "Ja"}) {
+  support::Hand hand;
+  for (const auto& [whose, tabs] : {std::pair("Nein", 1), std::pair("Ja", 2)}) {
     screen.type("Notizen:", whose);
     screen.choose("Patient:", "-- Bitte wählen --");
     screen.choose("Patient:", "Änne Adam (ID 1)");
-    EXPECT_TRUE(screen.shows("Sind die eingegebenen Werte von Änne Adam (ID 1)?"));
-    screen.click(whose);
+    const auto asked = [&] { return screen.shows("Sind die eingegebenen Werte von Änne Adam (ID 1)?"); };
+    EXPECT_TRUE(screen.until(asked));
+    hand.type("120 ");
+    hand.key("Return");
+    EXPECT_TRUE(asked()) << "somebody types on without looking up";
+    for (int tab = 0; tab < tabs; ++tab) hand.key("Tab");
+    hand.key("Return");
+    EXPECT_FALSE(asked());
     screen.click("Speichern");
   }
   EXPECT_EQ(value("SELECT group_concat(patient_id || notes) FROM vital_signs"), "2,2Nein,1Ja");

@@ -74,18 +74,19 @@ void name(const Gtk::Widget& widget, const std::string& name) {
   gtk_accessible_update_property(accessible, GTK_ACCESSIBLE_PROPERTY_LABEL, name.c_str(), -1);
 }
 
-void read_out(const std::string& message, Gtk::Window& window, Gtk::Widget& button) {
-  describe(button.gobj(), kit::excerpt(message, 1000).c_str());
+void read_out(const std::string& message, Gtk::Window& window, Gtk::Widget& focus) {
+  const std::string words = kit::excerpt(message, 1000);
+  GTK_IS_LABEL(focus.gobj()) ? name(focus, words) : describe(focus.gobj(), words.c_str());
   // It hears of no keyboard in a window that is not the active one yet.
-  window.property_is_active().signal_changed().connect([&window, &button] {
+  window.property_is_active().signal_changed().connect([&window, &focus] {
     if (!window.is_active()) return;
     Glib::signal_idle().connect_once(sigc::track_object(
-        [&window, &button] {
-          if (window.get_focus() != &button) return;
+        [&window, &focus] {
+          if (window.get_focus() != &focus) return;
           window.unset_focus();
-          window.set_focus(button);
+          window.set_focus(focus);
         },
-        button));
+        focus));
   });
 }
 

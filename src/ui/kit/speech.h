@@ -18,8 +18,8 @@ Gtk::Widget& begins_with(Gtk::Widget& widget, const std::string& words);
 
 void name(const Gtk::Widget& widget, const std::string& name);
 
-// Reads a message with the button that has the keyboard in its window.
-void read_out(const std::string& message, Gtk::Window& window, Gtk::Widget& button);
+// Reads a message with the button that has the keyboard in its window, or in place of the label that has it.
+void read_out(const std::string& message, Gtk::Window& window, Gtk::Widget& focus);
 
 // Says a text without moving the keyboard, once it is on the screen beside the widget.
 void say(Gtk::Widget& beside, const Glib::ustring& text);

@@ -67,6 +67,13 @@ void add_button_at_hand(Gtk::MessageDialog& message, const std::string& label, i
   speech::read_out(text, message, button);
 }
 
+void rest_on_text(Gtk::MessageDialog& message, const std::string& text) {
+  auto& title = dynamic_cast<Gtk::Label&>(*message.get_message_area()->get_first_child());
+  title.set_selectable();  // no other label takes the keyboard
+  message.set_focus(title);
+  speech::read_out(text, message, title);
+}
+
 // False where the last page is in front already.
 bool turn_page(Gtk::Stack& pages) {
   Gtk::Widget* next = pages.get_visible_child()->get_next_sibling();
@@ -219,11 +226,12 @@ void show_message(Gtk::Widget* owner, const std::string& title, const std::strin
 }
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
-  ask_which(owner, question.text, question.detail, {{question.no}, {question.yes, std::move(work)}});
+  ask_which(owner, question.text, question.detail, {{question.no}, {question.yes, std::move(work)}},
+            question.amid_typing);
 }
 
 void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
-               const std::vector<Answer>& answers) {
+               const std::vector<Answer>& answers, bool amid_typing) {
   Gtk::MessageDialog* message = make_message(owner, question, detail);
   const auto idle = std::ranges::find_if(answers, [](const Answer& answer) { return answer.work.empty(); });
   const auto& at_hand = idle == answers.end() ? answers.front() : *idle;
@@ -232,6 +240,7 @@ void ask_which(Gtk::Widget* owner, const std::string& question, const std::strin
       add_button_at_hand(*message, answer.text, place++, question + " " + detail);
     else
       message->add_button(answer.text, place++);
+  if (amid_typing) rest_on_text(*message, question + " " + detail);
   message->signal_response().connect([message, answers](int place) {
     message->close();
     if (place >= 0 && !answers[static_cast<std::size_t>(place)].work.empty())

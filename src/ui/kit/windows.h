@@ -35,6 +35,9 @@ struct Question {
   std::string detail = {};
   std::string yes = "OK";
   std::string no = "Cancel";
+  // For one that comes while somebody types on without looking up: the keyboard rests on its text, where no number and
+  // no Enter is an answer.
+  bool amid_typing = false;
 };
 
 // The work is done only after "yes".
@@ -46,7 +49,7 @@ struct Answer {
   sigc::slot<void()> work = {};
 };
 void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
-               const std::vector<Answer>& answers);
+               const std::vector<Answer>& answers, bool amid_typing = false);
 // The question before something is deleted for good.
 void ask_to_delete(Gtk::Widget* owner, const std::string& question, sigc::slot<void()> work);
 

@@ -109,10 +109,12 @@ class VitalSignsPage : public Page {
     if (!patient_.select(typed_for_)) patient_.select(std::nullopt);
     show_history();
     ask(this,
-        {fmt::format("Sind die eingegebenen Werte von {}?", name),
-         fmt::format("Sie sind noch nicht gespeichert und wurden für {} eingegeben.",
-                     patient_.patient() ? patient_.shown() : "jemand anderen"),
-         "Ja", "Nein"},
+        {.text = fmt::format("Sind die eingegebenen Werte von {}?", name),
+         .detail = fmt::format("Sie sind noch nicht gespeichert und wurden für {} eingegeben.",
+                               patient_.patient() ? patient_.shown() : "jemand anderen"),
+         .yes = "Ja",
+         .no = "Nein",
+         .amid_typing = true},
         on(&VitalSignsPage::hand_values_to, chosen));
   }
   void hand_values_to(std::int64_t patient) {
