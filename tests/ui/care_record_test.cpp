@@ -370,7 +370,10 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   EXPECT_TRUE(screen.shows("Noch nicht gespeichert: die Werte von Jörg Groß <b> & Co (ID 2)"));
   screen.click("Speichern");
   EXPECT_FALSE(screen.shows("Noch nicht gespeichert"));
-  EXPECT_EQ(screen.state.get_current_patient_id(), 2);
+  EXPECT_EQ(screen.state.get_current_patient_id(), 1) << "or her next values would be his";
+  EXPECT_TRUE(screen.shows("Änne Adam (ID 1)") && screen.shows("Jörg Groß <b> & Co (ID 2): Messung gespeichert."));
+  screen.state.set_current_patient_id(2);
+  EXPECT_FALSE(screen.shows("Messung gespeichert."));
 
   support::Hand hand;
   for (const auto& [whose, tabs] : {std::pair("Nein", 1), std::pair("Ja", 2)}) {

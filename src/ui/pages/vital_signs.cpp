@@ -178,20 +178,21 @@ class VitalSignsPage : public Page {
     if (!typed) return status_.failed(typed.error().text);
     const auto reading = VitalSignsEngine::record_reading(*typed);
     if (!status_.report(reading)) return;
-    if (const auto alerts = reading->abnormal_alerts(); !alerts.empty())
-      raise_alarm(reading->patient_id, alerts);
-    else  // the limits of the alarms are wider than the norm, so this is no all-clear
-      status_.say("Messung gespeichert. Kein Alarmwert erreicht.");
+    const std::string whose = patient_.shown();
     for (SpinField* field : fields()) field->set(0);
     pain_.set(std::nullopt);
     notes_.set("");
     systolic_.grab_focus();  // a second key press on the button would only say that nothing was stored
-    choose_patient();        // whom the sidebar may not name any more
+    refill();                // and turn to whom the sidebar names: the next values are hers
     history_.scroll_to_top();
+    if (const auto alerts = reading->abnormal_alerts(); !alerts.empty())
+      raise_alarm(reading->patient_id, whose, alerts);
+    else  // the limits of the alarms are wider than the norm, so this is no all-clear
+      status_.say(whose + ": Messung gespeichert. Kein Alarmwert erreicht.");
   }
 
-  void raise_alarm(std::int64_t patient, const std::vector<std::string>& alerts) {
-    Text said = "Messung gespeichert. Auffälligkeiten:";
+  void raise_alarm(std::int64_t patient, const std::string& whose, const std::vector<std::string>& alerts) {
+    Text said = whose + ": Messung gespeichert. Auffälligkeiten:";
     for (const std::string& alert : alerts) said += colored("#ff6b6b", "\n" + alert);
     if (const auto logged = VitalSignsEngine::log_system_alarm(patient, alerts); !logged)
       said += "\nDer Pflegebericht dazu wurde nicht gespeichert: " + logged.error().text;
