@@ -278,6 +278,29 @@ TEST_F(PlanningPages, TodayStandsAtTheTopHoweverLittleIsPlanned) {
   EXPECT_TRUE(until(is_at_top)) << "last night's visit stays in sight";
 }
 
+// Last night's visit leaves the screen once it is done, and the next patient's row takes its place.
+TEST_F(PlanningPages, AVisitThatIsDoneHandsNeitherClickNorKeyToTheNextPatients) {
+  support::WallClock::turn_to(std::chrono::hours(0));
+  const std::string last_night = base::dates::format(base::dates::days_after(base::dates::today(), -1));
+  for (const char* start : {"20:00", "21:00", "22:00"}) plan(1, 1, last_night, start, "23:00");
+  open("deployment");
+  finish_work();
+  support::Hand hand;
+  Gtk::DropDown& status = *all<Gtk::DropDown>()[2];
+  status.child_focus(Gtk::DirectionType::TAB_FORWARD);
+  status.set_selected(1);
+  finish_work();
+  const auto confirm_first = [&] { hand.click(*find("Bestätigen", 2)); };  // the one before lies above the edge
+  confirm_first();
+  EXPECT_EQ(windows().size(), 1u);
+  for (const char* key : {"space", "Down", "Return"}) hand.key(key);
+  hand.key("Escape");
+  EXPECT_EQ(value("SELECT group_concat(status) FROM deployments"), "erledigt,geplant,geplant");
+  until([] { return false; }, std::chrono::seconds(2));
+  confirm_first();
+  EXPECT_TRUE(shows("21:00 – 23:00"));
+}
+
 TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {
   plan(1, 1, tomorrow, "08:00", "09:00");
   open("deployment");

@@ -10,6 +10,12 @@ Cards::Cards() {
   append_to(sheet_, {above_, below_});
   scroll(scrolled_, sheet_);
   sheet_.set_valign(Gtk::Align::START);
+  // From the list itself, GTK would go to its first card, which may lie above the edge.
+  keyboard::intercept(*this, [this](guint key) {
+    return is_focus() && (key == GDK_KEY_Tab || key == GDK_KEY_Down) && std::ranges::any_of(cards_, [&](Card* card) {
+             return is_in_sight(card->place) && card->child_focus(Gtk::DirectionType::TAB_FORWARD);
+           });
+  });
 }
 
 void Cards::rows_changed() {
@@ -132,6 +138,17 @@ int Cards::height_of(std::size_t from, std::size_t to) const {
 int Cards::room_below() const {
   if (topmost_ >= count_) return 0;
   return std::max(0, static_cast<int>(scrolled_.get_vadjustment()->get_page_size()) - height_of(topmost_, count_));
+}
+
+bool Cards::is_in_sight(const Gtk::Widget& in_card) const {
+  return std::ranges::any_of(cards_,
+                             [&](Card* card) { return in_card.is_ancestor(*card) && is_in_sight(card->place); });
+}
+
+bool Cards::is_in_sight(std::size_t place) const {
+  const auto scroll = scrolled_.get_vadjustment();
+  return height_of(0, place + 1) > scroll->get_value() &&
+         height_of(0, place) < scroll->get_value() + scroll->get_page_size();
 }
 
 void Cards::mark_rows() {

@@ -12,6 +12,10 @@ namespace ui::kit {
 // Cards of any height below each other, of which only those on the screen exist. Above and below them is as much empty
 // room as the others took when they were last seen, or are guessed to take.
 class Cards : public List {
+ public:
+  // Whether any of the card around the widget can be seen.
+  bool is_in_sight(const Gtk::Widget& in_card) const;
+
  protected:
   Cards();
   virtual Item make_card(std::size_t place) = 0;
@@ -32,6 +36,7 @@ class Cards : public List {
   void remove_cards(std::size_t keep_from, std::size_t keep_to);
   int show_card(std::size_t place);
   int height_of(std::size_t from, std::size_t to) const;
+  bool is_in_sight(std::size_t place) const;
   int room_below() const;  // the last card
 
   std::deque<Card*> cards_;   // of neighbouring records

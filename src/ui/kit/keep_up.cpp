@@ -2,9 +2,10 @@
 
 #include <optional>
 
+#include "ui/kit/card_list.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"
-#include "ui/kit/list.h"
+#include "ui/kit/presses.h"
 
 namespace ui::kit {
 namespace {
@@ -76,14 +77,15 @@ void watch_drags() {
   g_signal_add_emission_hook(g_signal_lookup("drag-end", GTK_TYPE_DRAG_SOURCE), 0, note_drag, nullptr, nullptr);
 }
 
-// Beside the rows, such as in a form above them, a click means what it hits.
+// Beside the rows, such as in a form above them, a click means what it hits. So it does in a drop-down of a row, which
+// was opened since.
 bool is_in_row(GdkEvent* event) {
   GtkNative* native = gtk_native_get_for_surface(gdk_event_get_surface(event));
   double x = 0, y = 0, left = 0, top = 0;
   gdk_event_get_position(event, &x, &y);
   gtk_native_get_surface_transform(native, &left, &top);
   GtkWidget* at = gtk_widget_pick(GTK_WIDGET(native), x - left, y - top, GTK_PICK_DEFAULT);
-  while (at && !known_name(*Glib::wrap(at))) at = gtk_widget_get_parent(at);
+  while (at && !known_name(*Glib::wrap(at))) at = GTK_IS_NATIVE(at) ? nullptr : gtk_widget_get_parent(at);
   return at != nullptr;
 }
 
@@ -103,10 +105,7 @@ KeepUp::KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look) : sheet_(sheet) {
     return true;
   };
   Glib::signal_timeout().connect_seconds(sigc::track_object(look_again, *this), 10);
-  GtkEventController* events = gtk_event_controller_legacy_new();  // a gesture could not keep a press from others
-  gtk_event_controller_set_propagation_phase(events, GTK_PHASE_CAPTURE);
-  g_signal_connect(events, "event", G_CALLBACK(hear), this);
-  gtk_widget_add_controller(sheet.gobj(), events);
+  presses::hold_back(sheet, [this](GdkEvent* click) { return is_meant_for_others() && is_in_row(click); });
 }
 
 void KeepUp::redraw(const Draw& draw) {
@@ -115,10 +114,16 @@ void KeepUp::redraw(const Draw& draw) {
   // Left in a row that goes, the keyboard would land on another one's first button, and the next key would press that.
   utils::rest_in_place(sheet_);
   draw();
-  Gtk::Widget* found = found_again(sheet_, spot);
-  if (auto* list = dynamic_cast<List*>(&sheet_); list && !found) {
-    list->show_chosen();
-    found = found_again(sheet_, spot);
+  auto* cards = dynamic_cast<Cards*>(&sheet_);
+  const auto find = [&] {
+    Gtk::Widget* found = found_again(sheet_, spot);
+    // The next key would change what nobody sees.
+    return found && cards && !cards->is_in_sight(*found) ? nullptr : found;
+  };
+  Gtk::Widget* found = find();
+  if (cards && !found) {
+    cards->show_chosen();
+    found = find();
   }
   if (!found) return;
   if (!found->get_focusable()) pass_by_when_left(*found);
@@ -126,7 +131,10 @@ void KeepUp::redraw(const Draw& draw) {
 }
 
 void KeepUp::show_news(const Draw& draw) {
-  if (is_busy(sheet_)) return;
+  if (!is_busy(sheet_)) show_change(draw);
+}
+
+void KeepUp::show_change(const Draw& draw) {
   before_ = tops();
   redraw(draw);
   shown_at_ = g_get_monotonic_time();
@@ -161,12 +169,6 @@ bool KeepUp::have_rows_moved() {
 
 bool KeepUp::is_meant_for_others() {
   return shown_at_ != 0 && g_get_monotonic_time() - shown_at_ < reaction && have_rows_moved();
-}
-
-gboolean KeepUp::hear(GtkEventController*, GdkEvent* event, gpointer self) {
-  const GdkEventType type = gdk_event_get_event_type(event);
-  return (type == GDK_BUTTON_PRESS || type == GDK_TOUCH_BEGIN) && static_cast<KeepUp*>(self)->is_meant_for_others() &&
-         is_in_row(event);
 }
 
 }  // namespace ui::kit

@@ -35,10 +35,13 @@ class KeepUp : public sigc::trackable {
   // For what others did. The keyboard stays on the same button of the same row. Where rows have moved, clicks on rows
   // do nothing for two seconds: they are meant for what was there before.
   void show_news(const Draw& draw);
+  // The same for what was done on the page itself, where that may move rows. It is shown at once, whatever is open.
+  void show_change(const Draw& draw);
 
-  // For what was done on the page itself. The keyboard stays in the same way, and clicks work on. Where its button can
-  // no longer be pressed, the keyboard rests on the box around it, which a screen reader says by the name that
-  // `speech::name` gave it; Tab goes on from there. Where its row is gone, it rests on the sheet.
+  // For what was done on the page itself and moves no row. The keyboard stays in the same way, and clicks work on.
+  // Where its button can no longer be pressed, the keyboard rests on the box around it, which a screen reader says by
+  // the name that `speech::name` gave it; Tab goes on from there. Where its row is gone or out of sight, it rests on
+  // the sheet.
   void redraw(const Draw& draw);
 
  private:
@@ -47,7 +50,6 @@ class KeepUp : public sigc::trackable {
   Tops tops() const;
   bool have_rows_moved();
   bool is_meant_for_others();
-  static gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer self);
 
   Gtk::Widget& sheet_;
   Tops before_;          // the latest news

@@ -5,6 +5,8 @@
 #include <string_view>
 #include <utility>
 
+#include <gtkmm/eventcontrollerlegacy.h>
+
 #include "ui/kit/labels.h"
 
 namespace ui::presses {
@@ -205,6 +207,19 @@ void lead_to(Gtk::Widget& button) {
 }
 
 bool is_on_button(Gtk::Widget& widget, double x, double y) { return button_at(widget.gobj(), x, y) != nullptr; }
+
+void hold_back(Gtk::Widget& widget, std::function<bool(GdkEvent*)> is_late) {
+  const auto events = Gtk::EventControllerLegacy::create();  // a gesture could not keep a press from others
+  events->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  events->signal_event().connect(
+      [is_late = std::move(is_late)](const Glib::RefPtr<const Gdk::Event>& event) {
+        const Gdk::Event::Type type = event->get_event_type();
+        return (type == Gdk::Event::Type::BUTTON_PRESS || type == Gdk::Event::Type::TOUCH_BEGIN) &&
+               is_late(const_cast<GdkEvent*>(event->gobj()));
+      },
+      false);
+  widget.add_controller(events);
+}
 
 void when_nobody_types(sigc::slot<void()> work) {
   const gint64 wait = last_key + quiet - g_get_monotonic_time();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include <gtkmm.h>
 
 // What people mean by their presses. Many double-click everything, and hold Enter for a moment. GTK would take that for
@@ -18,6 +20,9 @@ Gtk::Button& counting(Gtk::Button& button);
 void lead_to(Gtk::Widget& button);
 
 bool is_on_button(Gtk::Widget& widget, double x, double y);
+
+// Keeps a click from the widget and from all that is in it where it is meant for what was there before.
+void hold_back(Gtk::Widget& widget, std::function<bool(GdkEvent* click)> is_late);
 
 // At once where it comes of a press. What opens by itself, such as a finished job's message, waits until nobody has
 // typed for a second: it takes the keyboard, and the next blank would be its answer.

@@ -102,7 +102,7 @@ class DeploymentPage : public Page {
     const base::dates::Date today = base::dates::today();
     const bool same_day = std::exchange(filled_on_, today) == today;
     const bool stays = !std::exchange(today_wanted, false) && same_day && listing_.size() > 0;
-    stays ? refresh_deployment_list() : filter();
+    stays ? read_list({}, on(&DeploymentPage::show_listing)) : filter();
   }
 
  private:
@@ -126,15 +126,23 @@ class DeploymentPage : public Page {
     return wanted;
   }
 
-  // Without a day, the list stays where it is. It is counted on a worker: years of visits take a moment.
+  // After what was done on the page, which may have moved rows.
   void refresh_deployment_list(std::optional<base::dates::Date> day = {}) {
+    read_list(day, on(&DeploymentPage::show_change));
+  }
+  void show_change(const Result<Listing>& loaded) {
+    keep_up_.show_change([&] { show_listing(loaded); });
+  }
+
+  // Without a day, the list stays where it is. It is counted on a worker: years of visits take a moment.
+  void read_list(std::optional<base::dates::Date> day, sigc::slot<void(const Result<Listing>&)> then) {
     // Today's list begins with last night's visits that still last.
     if (day) awaited_day_ = only_today_.chosen() == true ? "" : base::dates::format(*day);
     is_reading_ = true;
     reading_.run(
         *this,
         [wanted = wanted(), first = awaited_day_.value_or(day_in_sight_)] { return Listing::load(wanted, first); },
-        on(&DeploymentPage::show_listing));
+        std::move(then));
   }
 
   // Others plan, confirm and cancel, too, and last night's visits come to an end.
@@ -180,7 +188,7 @@ class DeploymentPage : public Page {
 
   void filter() {
     status_.clear();
-    refresh_deployment_list(base::dates::today());
+    read_list(base::dates::today(), on(&DeploymentPage::show_listing));
   }
 
   Item card(std::size_t place) {
