@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/columns.h"
 #include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -158,6 +160,32 @@ TYPED_TEST(LongList, PutsWhatIsNewBehindUntilThePointerLeaves) {
   this->find("0")->signal_unmap().connect(leave);
   fill_with("abcde");
   EXPECT_EQ(support::Screen::all<Gtk::Button>().size(), 5u) << "a row that goes takes the pointer with it";
+}
+
+TYPED_TEST(LongList, RestsForAMomentWhereAPressRemovedARow) {
+  support::Hand hand;
+  int presses = 0;
+  // Presses a row at once after a change that has removed that record, or none. A busy machine may be too late.
+  const auto press_after = [&](int removed) {
+    std::chrono::steady_clock::duration taken{1h};
+    for (int attempt = 0; attempt < 20 && taken > 700ms; ++attempt) {
+      this->show(5);
+      hand.pause();
+      this->list.keep_order();
+      const auto changed = std::chrono::steady_clock::now();
+      this->show(5, removed);
+      Gtk::Button& row = *this->find("Eintrag 3.");
+      presses = 0;
+      row.signal_clicked().connect([&] { ++presses; });
+      hand.click(row);
+      taken = std::chrono::steady_clock::now() - changed;
+    }
+    return presses > 0;
+  };
+  EXPECT_TRUE(press_after(-1));
+  EXPECT_FALSE(press_after(1)) << "it was meant for the row that had been there";
+  hand.click("Eintrag 3.");
+  EXPECT_GT(presses, 0);
 }
 
 TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {

@@ -1,5 +1,6 @@
 #include "ui/kit/list.h"
 
+#include "ui/kit/presses.h"
 #include "ui/kit/speech.h"
 
 namespace ui::kit {
@@ -72,6 +73,12 @@ void List::fit_rows(int most_height) {
 }
 
 void List::keep_order() { keeps_order_ = true; }
+
+void List::rest() {
+  if (rests_until_ == 0)
+    presses::hold_back(*scrolled_.get_child(), [this](GdkEvent*) { return g_get_monotonic_time() < rests_until_; });
+  rests_until_ = g_get_monotonic_time() + 7 * G_USEC_PER_SEC / 10;
+}
 
 void List::set_rows_height(int height) {
   if (most_height_ > 0) {

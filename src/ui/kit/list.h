@@ -39,8 +39,10 @@ class List : public Gtk::Box {
   }
   // Before a list is filled again because somebody pressed something in a row: the rows stay in their order, and what
   // is new comes after them, until the pointer leaves the list. Another's new row would slide under the pointer and
-  // take the next press.
+  // take the next press. Where the press removed a row, the list rests.
   void keep_order();
+  // For 0.7 seconds, clicks on rows do nothing: an impatient one is still meant for the row that was there before.
+  void rest();
   void scroll_to_top() { scrolled_.get_vadjustment()->set_value(0); }
 
   // The row menu, pointing at a widget of a row.
@@ -86,6 +88,7 @@ class List : public Gtk::Box {
   void follow_layout();
 
   double page_size_ = 0, upper_ = 0;  // of the last layout
+  gint64 rests_until_ = 0;
   int most_height_ = 0;
   sigc::connection leaving_;  // the pointer also leaves a list that is on its way out
   Label notice_;
@@ -113,6 +116,8 @@ class Records : public Rows {
   }
 
   const std::vector<Record>& records() const { return records_; }
+  // Whether it was filled with the same, also while it keeps an older order.
+  bool shows(const std::vector<Record>& stored) const { return stored == (sorted_.empty() ? records_ : sorted_); }
   // Until the list is filled again; null where none is selected.
   const Record* selected() const { return this->chosen_ < records_.size() ? &records_[this->chosen_] : nullptr; }
   // Selects the record, such as the one that was just stored, and scrolls to it.
@@ -131,6 +136,8 @@ class Records : public Rows {
   void put_in_old_order(std::vector<Record>& rows) {
     std::map<decltype(Record::id), std::size_t> places;
     for (const Record& record : records_) places.emplace(record.id, places.size());
+    const auto is_known = [&](const Record& record) { return places.contains(record.id); };
+    if (std::cmp_less(std::ranges::count_if(rows, is_known), places.size())) this->rest();
     sorted_ = rows;
     std::ranges::stable_sort(rows, {}, [&](const Record& record) {
       const auto place = places.find(record.id);
