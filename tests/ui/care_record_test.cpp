@@ -60,6 +60,16 @@ TEST_F(CareRecordPages, KeepContactsAndAbsencesWithTheirPatient) {
   EXPECT_TRUE(screen.shows("Dr. Abel") && screen.shows("0171 1")) << "with what was typed";
   screen.click("Kontakt löschen");
   EXPECT_EQ(value("SELECT count(*) FROM patient_contacts"), "0") << "the emergency contact has no such button";
+  const auto add_elsewhere = [&](const char* name) {
+    db::execute(database, "INSERT INTO patient_contacts (patient_id, name, created_at) VALUES (2, ?1, '2024-01-01')",
+                name);
+  };
+  for (const char* name : {"B", "D"}) add_elsewhere(name);
+  screen.open("dashboard");
+  screen.open("patient_detail");
+  add_elsewhere("C");
+  for (int old = 0; old < 2; ++old) screen.click("Kontakt löschen");
+  EXPECT_EQ(value("SELECT name FROM patient_contacts"), "C") << "a colleague's new one takes no old one's place";
 
   screen.click("Abwesenheiten");
   screen.type("Von (JJJJ-MM-TT)", "2000-01-01");

@@ -54,7 +54,7 @@ class EntryTab : public RecordTab {
  private:
   bool is_outdated(const models::patient::Patient& patient) override {
     const auto now = read(patient);
-    return now && *now != records_.records();
+    return now && !records_.shows(*now);
   }
   void forget_patient() override { clear_form(); }
   void clear_form() {
@@ -78,6 +78,7 @@ class EntryTab : public RecordTab {
   }
   void remove_record(std::int64_t id) {
     status_.report(remove(id), {}, "Fehler beim Löschen: ");
+    records_.keep_order();
     refill();
   }
 
