@@ -79,7 +79,7 @@ class InventoryPage : public Page {
                          row({wide(serial_), wide(location_), wide(responsible_)}),
                          row({purchased_, value_, wide(note_), add_item})}),
                  add_item),
-         status_, separator(), row({refresh_button(on(&InventoryPage::refill)), count_}), items_});
+         separator(), row({refresh_button(on(&InventoryPage::refill)), count_, wide(status_)}), items_});
   }
 
   void refill() override {
