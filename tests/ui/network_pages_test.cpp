@@ -103,7 +103,9 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
   server.answer("DELETE /api/pinnwand/s1?decision=approve", "");
   {
     const auto silence = server.hold_back();
+    Gtk::Widget& tick = *screen.find("Eintrag freigeben");
     screen.click("Eintrag freigeben");
+    EXPECT_FALSE(tick.is_sensitive());
     screen.click("Schließen");
   }
   screen.finish_work();

@@ -105,7 +105,8 @@ class ModerationDialog : public Dialog {
   void decide(const std::string& id, bool approved) {
     const sigc::slot<void(const Result<>&)> while_open = on(&ModerationDialog::decided, id, approved);
     background::run(
-        page_, [id, approved] { return syncing::pinnwand_api::moderate(id, approved ? "approve" : "reject"); },
+        page_, {{posts_}},
+        [id, approved] { return syncing::pinnwand_api::moderate(id, approved ? "approve" : "reject"); },
         [&status = page_status_, id, approved, while_open](const Result<>& outcome) {
           report(status, id, approved, outcome);
           while_open(outcome);
@@ -113,6 +114,7 @@ class ModerationDialog : public Dialog {
   }
 
   void decided(const std::string& id, bool approved, const Result<>& outcome) {
+    posts_.rest();
     // The dialog may cover the page's line, and a row that stays needs its reason.
     if (!outcome) return report(status_, id, approved, outcome);
     status_.clear();
