@@ -136,6 +136,7 @@ TEST_F(PlanningPages, AVisitIsPlannedConfirmedAndFoundInTheCalendar) {
   type("Patienten-ID:", "1");
   click("Speichern");
   EXPECT_TRUE(shows("[--]") && shows("Maria Becker") && shows("Bernd Schulz - 09:00") && shows("[S]"));
+  EXPECT_TRUE(shows("Gespeichert: Becker, Maria am " + today + ", 08:00 – 09:00."));
   EXPECT_TRUE(shows("Tagesgesamt: 1 Einsätze | Wege 12 Min | Pause 0 Min"));
 
   for (const char* note : {"Stolperfalle im Flur", ""}) {

@@ -275,6 +275,7 @@ class Choice : public ChoiceOfTexts {
     if (const auto found = chosen()) return *found;
     return base::fail(named("Bitte treffen Sie eine Auswahl."));
   }
+  std::string text() const { return chosen() ? texts()[get_selected()] : ""; }
   Choice& on_change(sigc::slot<void()> work) {
     chosen_.connect(std::move(work));
     return *this;

@@ -18,6 +18,7 @@ class PersonField : public Gtk::Box, public kit::Handlers {
   PersonField(const std::string& name, Names names);
   void set(std::optional<std::int64_t> id);
   base::Result<std::int64_t> value() const;
+  std::string name() const { return names_.text(); }
 
  private:
   void show_name();

@@ -63,6 +63,9 @@ class DeploymentForm : public FormWindow {
   }
 
   base::dates::Date day() const { return date_.value().value(); }
+  std::string told() const {
+    return fmt::format("{} am {}, {} – {}", patient_.name(), base::dates::format(day()), time_in(start_), end_in(end_));
+  }
 
  private:
   Result<> store() override {
@@ -134,9 +137,9 @@ class ConfirmForm : public FormWindow {
 }  // namespace
 
 void show_deployment_dialog(Gtk::Widget* owner, const std::optional<DeploymentRow>& visit,
-                            sigc::slot<void(base::dates::Date)> stored) {
+                            sigc::slot<void(base::dates::Date, const std::string&)> stored) {
   auto& form = windows::open<DeploymentForm>(owner, visit);
-  form.signal_stored().connect([&form, stored] { stored(form.day()); });
+  form.signal_stored().connect([&form, stored] { stored(form.day(), form.told()); });
 }
 
 void show_visit_confirm_dialog(Gtk::Widget* owner, const DeploymentRow& visit, const std::string& patient,

@@ -224,8 +224,9 @@ class DeploymentPage : public Page {
     show_deployment_dialog(this, visit, on(&DeploymentPage::stored_on, visit ? visit->service_date : ""));
   }
 
-  void stored_on(const std::string& before, base::dates::Date day) {
-    status_.clear();
+  // A visit that was planned for a wrong day may stand nowhere in sight.
+  void stored_on(const std::string& before, base::dates::Date day, const std::string& visit) {
+    status_.done("Gespeichert: " + visit + ".");
     base::dates::format(day) == before ? refresh_deployment_list() : refresh_deployment_list(day);
   }
 
