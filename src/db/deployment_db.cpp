@@ -56,21 +56,28 @@ void expect_as_seen(SQLite::Database& connection, const DeploymentRow& seen) {
   if (!value_at<bool>(stored, 0)) throw changed_elsewhere();
 }
 
-// What becomes of a visit's status when it is planned for that day and patient. `anew` tells that it also gets another
-// patient, member or time.
-std::string status_after_move(const DeploymentRow& visit, const std::string& day, std::int64_t patient_id,
-                              bool anew = false) {
-  const bool other_day = day != visit.service_date;
+// Once its day and its end are past.
+bool is_over(const DeploymentRow& visit) {
+  const base::dates::DateTime now = base::dates::now();
+  if (visit.service_date >= base::dates::format(base::dates::day_of(now))) return false;
+  const auto period = period_of(visit);
+  return !period || period->end <= now;
+}
+
+// What becomes of a visit's status when it is planned otherwise.
+std::string status_after_move(const DeploymentRow& visit, const DeploymentRow& moved) {
+  const bool other_day = moved.service_date != visit.service_date, other_patient = moved.patient_id != visit.patient_id;
   if (visit.status == models::deployment::done) {
     // A day that cannot be read can still be mended.
-    if (visit.patient_id != patient_id || (other_day && base::dates::parse_date(visit.service_date)))
+    if (other_patient || (other_day && base::dates::parse_date(visit.service_date)))
       throw base::Failure(
           {"Dieser Einsatz ist erledigt und behält seinen Tag und Patienten. Bitte planen Sie einen neuen."});
-    if (other_day) take(may_be_done(day));
+    if (other_day) take(may_be_done(moved.service_date));
   }
-  const bool is_over = day < base::dates::format(base::dates::today());
-  return visit.status == models::deployment::cancelled && (other_day || anew) && !is_over ? models::deployment::planned
-                                                                                          : visit.status;
+  const bool anew = other_day || other_patient || moved.staff_id != visit.staff_id ||
+                    moved.start_time != visit.start_time || moved.end_time != visit.end_time;
+  return visit.status == models::deployment::cancelled && anew && !is_over(moved) ? models::deployment::planned
+                                                                                  : visit.status;
 }
 
 // A visit that was done did not begin later than now. It was confirmed by mistake, or its new time is another's.
@@ -140,10 +147,11 @@ Result<> DeploymentDb::save(const Deployment& deployment, const DeploymentRow& r
     Deployment stamped = deployment;
     if (deployment.id != 0) {
       expect_unchanged(take(row_of(deployment.id)), read);
-      const bool anew = deployment.patient_id != read.patient_id || deployment.staff_id != read.staff_id ||
-                        deployment.start_time != read.start_time || deployment.end_time != read.end_time;
-      stamped.status =
-          status_after_move(read, base::dates::format(deployment.service_date), deployment.patient_id, anew);
+      stamped.status = status_after_move(read, {.patient_id = deployment.patient_id,
+                                                .staff_id = deployment.staff_id,
+                                                .service_date = base::dates::format(deployment.service_date),
+                                                .start_time = deployment.start_time,
+                                                .end_time = deployment.end_time});
       expect_begun(read, deployment.start_time);
     }
     stamped.created_at = stamped.updated_at = base::dates::now();
@@ -179,9 +187,11 @@ Result<> DeploymentDb::set_status(const DeploymentRow& seen, const std::string& 
 
 Result<> DeploymentDb::move_to_date(const DeploymentRow& seen, const std::string& day) {
   return change(seen, [&] {
+    DeploymentRow moved = seen;
+    moved.service_date = day;
     execute(*connection_,
             "UPDATE deployments SET service_date = ?2, status = ?3, updated_at = datetime('now') WHERE id = ?1",
-            seen.id, day, status_after_move(seen, day, seen.patient_id));
+            seen.id, day, status_after_move(seen, moved));
   });
 }
 
@@ -283,6 +293,14 @@ void remove_withdrawn_confirmations(SQLite::Database& connection, const char* co
                 WHERE id = deployment_id))",
                   column),
       value, models::deployment::done);
+}
+
+std::optional<Period> period_of(const DeploymentRow& visit) {
+  const auto day = base::dates::parse_date(visit.service_date);
+  const auto start = base::dates::parse_time(visit.start_time), end = base::dates::parse_time(visit.end_time);
+  if (!day || !start || !end) return {};
+  const date::local_days midnight(*day);
+  return Period{midnight + start->since_midnight, midnight + date::days(*end < *start ? 1 : 0) + end->since_midnight};
 }
 
 Result<> may_be_done(const std::string& day) {

@@ -43,9 +43,9 @@ class DeploymentDb {
   Result<int> insert(const Deployment& deployment);
 
   // The office's changes. A visit that was deleted meanwhile is an error, and nothing is written. A visit that is done
-  // stays on its day and with its patient; a cancelled one is planned anew when it moves to a day that is not over.
-  // `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody else has
-  // changed it. Another patient, member or time also plans a cancelled one anew.
+  // stays on its day and with its patient; a cancelled one is planned anew when it moves to another day, unless it is
+  // over there. `save` plans a new visit when the id is 0. Else it replaces the one that was `read`, unless somebody
+  // else has changed it. Another patient, member or time also plans a cancelled one anew.
   Result<> save(const Deployment& deployment, const DeploymentRow& read = {});
   // Whoever opens the form of a visit that looks cancelled does not mean one that is planned again.
   Result<> expect_status(const DeploymentRow& seen) const;
@@ -78,6 +78,13 @@ class DeploymentDb {
 // For the transaction that deletes the visits with this value: without them, nothing would tell any more that what was
 // confirmed did not take place.
 void remove_withdrawn_confirmations(SQLite::Database& connection, const char* column, std::int64_t value);
+
+// From when until when a visit lasts. One that ends before it starts ends on the next day. Nothing where its texts tell
+// no time.
+struct Period {
+  base::dates::DateTime begin, end;
+};
+std::optional<Period> period_of(const DeploymentRow& visit);
 
 // An error that names the day where a visit of that day cannot be done, since it has not come yet.
 Result<> may_be_done(const std::string& day);

@@ -177,6 +177,16 @@ TEST_F(PlanningStores, AVisitLeavesItsStatusBehindWhenItMoves) {
   }
   EXPECT_FALSE(deployments.save({.id = 99, .staff_id = 2, .patient_id = 1}));
 
+  support::WallClock::turn_to(std::chrono::hours(0));
+  for (const auto& [end, status] : {std::pair("23:00", "storniert"), {"06:00", "geplant"}}) {
+    database.exec("DELETE FROM deployments");
+    plan(1, 1, base::dates::format(day_from_now(-1)), "22:00", end, "storniert");
+    auto handed_over = take(deployments.get_all()).front();
+    handed_over.staff_id = 2;
+    ASSERT_TRUE(deployments.save(handed_over, *take(deployments.row_of(handed_over.id))));
+    EXPECT_EQ(value("SELECT status FROM deployments"), status) << "last night until " << end;
+  }
+
   database.exec("DELETE FROM deployments");
   plan(1, 1, base::dates::format(base::dates::today()), "08:00", "09:00", "storniert");
   auto noted = take(deployments.get_all()).front();

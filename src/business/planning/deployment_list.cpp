@@ -26,16 +26,14 @@ namespace {
 std::set<std::int64_t> conflicting(const std::vector<DeploymentRow>& visits) {
   struct Latest {
     std::int64_t id;
-    date::local_time<std::chrono::minutes> start, last_end;
+    base::dates::DateTime start, last_end;
   };
   std::map<std::int64_t, Latest> of_member;
   std::set<std::int64_t> ids;
   for (const DeploymentRow& visit : visits) {
-    const auto day = base::dates::parse_date(visit.service_date);
-    const auto start = base::dates::parse_time(visit.start_time), end = base::dates::parse_time(visit.end_time);
-    if (!day || !start || !end || !visit.staff_id || visit.status == models::deployment::cancelled) continue;
-    const auto begins = date::local_days(*day) + start->since_midnight;
-    const auto ends = date::local_days(*day) + end->since_midnight + std::chrono::hours(*end < *start ? 24 : 0);
+    const auto period = db::deployment_db::period_of(visit);
+    if (!period || !visit.staff_id || visit.status == models::deployment::cancelled) continue;
+    const auto& [begins, ends] = *period;
     const auto [found, first] = of_member.try_emplace(*visit.staff_id, Latest{visit.id, begins, ends});
     if (first) continue;
     Latest& before = found->second;
