@@ -1,7 +1,6 @@
 #include "business/planning/deployment_list.h"
 
 #include <algorithm>
-#include <functional>
 #include <set>
 #include <utility>
 
@@ -74,9 +73,12 @@ base::Result<Listing> Listing::load(const db::deployment_db::Filter& filter, con
         for (const DeploymentRow& visit : *visits) listing.last_night_.insert(visit.id);
     }
     for (auto day = days.begin(); day != days.end(); ++day) {
-      const auto count = static_cast<std::size_t>(day->count), above_today = listing.last_night_.size();
-      const bool parted = day == night && above_today > 0 && above_today < count;
-      listing.starts_.push_back(listing.size() + count + (parted ? 3 : 2));
+      const auto start = listing.size(), count = static_cast<std::size_t>(day->count);
+      const auto above_today = day == night ? listing.last_night_.size() : 0;
+      // Behind others of their day, they get a heading of their own.
+      const bool parted = above_today > 0 && above_today < count;
+      if (above_today > 0) listing.night_heading_ = parted ? start + 1 + count - above_today : start;
+      listing.starts_.push_back(start + count + (parted ? 3 : 2));
     }
     const std::size_t first = listing.place_of(first_day);
     if (first > 0) listing.at(first - 1);  // the line above the screen is made as well
@@ -102,16 +104,12 @@ bool Listing::is_outdated_by(const Listing& newer) const {
 
 std::vector<Line> Listing::read_day(std::size_t day) const {
   const std::string& date = overview_.days.at(day).day;
-  const std::size_t length = starts_[day + 1] - starts_[day];
   std::vector<Line> lines = {{.kind = Line::Kind::heading, .text = date}};
   auto visits = db::with_store(&DeploymentDb::rows_of, date, filter_);
-  const auto is_above_today = [&](const DeploymentRow& visit) { return last_night_.contains(visit.id); };
-  const auto above_today = visits ? static_cast<std::size_t>(std::ranges::count_if(*visits, is_above_today)) : 0;
-  const bool parted = above_today > 0 && above_today < visits->size();
-  if (!visits || visits->size() + (parted ? 3 : 2) != length) {
+  if (!visits || std::cmp_not_equal(visits->size(), overview_.days[day].count)) {
     lines.push_back({.text = visits ? "Dieser Tag wurde inzwischen geändert. Bitte aktualisieren Sie die Liste."
                                     : visits.error().text});
-    lines.resize(length);
+    lines.resize(starts_[day + 1] - starts_[day]);
     return lines;
   }
   // Of last night only the visits that still last are shown, but they may have begun during another.
@@ -126,10 +124,10 @@ std::vector<Line> Listing::read_day(std::size_t day) const {
                         .value_or(std::vector<DeploymentRow>());
   since_evening.insert(since_evening.end(), whole_day.begin(), whole_day.end());
   const auto conflicts = conflicting(since_evening);
-  std::ranges::stable_partition(*visits, std::not_fn(is_above_today));
+  std::ranges::stable_partition(*visits, [&](const DeploymentRow& visit) { return !last_night_.contains(visit.id); });
   std::int64_t travel = 0, breaks = 0;
   for (const DeploymentRow& visit : *visits) {
-    if (parted && lines.size() == visits->size() - above_today + 1) lines.push_back(lines.front());
+    if (starts_[day] + lines.size() == night_heading_) lines.push_back(lines.front());
     lines.push_back({.kind = Line::Kind::visit,
                      .visit = visit,
                      .patient = patient_of(visit),
@@ -160,7 +158,7 @@ std::size_t Listing::place_of(const std::string& day) const {
   if (days.empty()) return 0;
   const auto found = std::min(std::ranges::lower_bound(days, day, {}, &DayCount::day), days.end() - 1);
   const std::size_t start = starts_[static_cast<std::size_t>(found - days.begin())];
-  return found->day == today_ && !last_night_.empty() ? start - last_night_.size() - 2 : start;
+  return found->day == today_ && !last_night_.empty() ? night_heading_ : start;
 }
 
 const char* status_tag(const DeploymentRow& visit) {

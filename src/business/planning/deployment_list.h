@@ -57,6 +57,7 @@ class Listing {
   models::person::Namesakes patients_, staff_;  // those who share a name
   std::string today_;
   std::set<std::int64_t> last_night_;                                     // the visits above today
+  std::size_t night_heading_ = 0;                                         // the line of the heading above them
   std::vector<std::size_t> starts_ = {0};                                 // of each day, and the end of the last
   std::map<std::size_t, std::shared_ptr<const std::vector<Line>>> read_;  // which copies share
 };
