@@ -50,22 +50,31 @@ Result<> succeeded(const Json& body) {
 }
 
 // Whether an answer that is otherwise fine refuses the code, in words of the service's own. An outer "success" may only
-// say that the request was understood, so an inner refusal counts as well.
+// say that the request was understood, so what it wraps counts as well. What a service tells of the person, a device or
+// an e-mail address does not: nobody could log in any more.
 bool refuses_code(const Json& said) {
   if (said.is_string()) {
-    // Whole words, however they end in German and whatever became of the "ü".
-    constexpr char refusing[] = R"((?<!\pL)(invalid|incorrect|wrong|(ung.{1,2}ltig|falsch)(e[mnrs]?)?)(?!\pL))";
+    // Whole words, however they end in German and whatever became of the "ü", but no address that ends in ".invalid".
+    constexpr char refusing[] = R"((?<![\pL.])(invalid|incorrect|wrong|(ung.{1,2}ltig|falsch)(e[mnrs]?)?)(?!\pL))";
     return g_regex_match_simple(refusing, said.get<std::string>().c_str(), G_REGEX_CASELESS, GRegexMatchFlags());
   }
+  if (said.is_array()) return std::ranges::any_of(said, refuses_code);
+  if (!said.is_object()) return false;
   constexpr std::array consents{"success", "ok", "accepted", "valid", "verified", "authenticated"};
-  const auto consents_to = [](const Json& value) {
-    return value == true || value == 1 || (value.is_string() && base::text::lower(value.get<std::string>()) == "true");
-  };
-  if (said.is_structured())
-    for (const auto& [name, value] : said.items())
-      if (refuses_code(value) || (std::ranges::count(consents, base::text::lower(name)) && !consents_to(value)))
-        return true;
-  return false;
+  constexpr std::array wrappers{"data", "result", "response"};
+  bool agrees = false, is_unclear = false;
+  for (const auto& [name, value] : said.items()) {
+    const std::string plain = base::text::lower(name);
+    const std::string word = value.is_string() ? base::text::lower(value.get<std::string>()) : "";
+    if (std::ranges::count(consents, plain) > 0) {
+      if (value == false || value == 0 || word == "false") return true;
+      (value == true || value == 1 || word == "true" ? agrees : is_unclear) = true;
+    } else if (value.is_array() || std::ranges::count(wrappers, plain) > 0 ||
+               (value.is_string() && plain != "username")) {
+      if (refuses_code(value)) return true;
+    }
+  }
+  return is_unclear && !agrees;  // beside a plain yes, "verified" may be a date
 }
 
 struct Channel {

@@ -102,7 +102,9 @@ TEST_F(TwoFa, ChecksACodeWithTheService) {
         R"(["wrong"])", "Falscher Code", "\uFEFF{\"code\":\"ung\xFCltig\"}"})
     EXPECT_EQ(verify(refusal), "Falscher 2FA-Code") << refusal;
   for (const char* consent : {"", "ok", "true", R"({"success":"True","data":{"valid":1,"invalid":false}})",
-                              R"({"authenticated":true,"message":"other sessions invalidated"})"})
+                              R"({"authenticated":true,"message":"other sessions invalidated"})",
+                              R"({"success":true,"verified":"2026-12-28","issuer":"https://a.invalid",)"
+                              R"("username":"falsch","user":{"name":"Eva Falsch","email":{"verified":false}}})"})
     EXPECT_EQ(verify(consent), "") << consent;
 
   service.answer("POST /api/v1/challenge", R"({"success":true,"message":"","totp_required":false})");

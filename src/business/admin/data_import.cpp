@@ -151,6 +151,7 @@ class Stored {
 std::string_view whole_of(std::string_view field) {
   if (field == "street_number" || field == "postal_code" || field == "city") return "street";
   if (field == "insurance_company_id") return "insurance_name";
+  if (field == "invoice_recipient_email") return field;
   for (const char* whole :
        {"health_billing", "care_billing", "invoice_recipient", "emergency_contact", "preferred_time"})
     if (field.starts_with(whole)) return whole;
@@ -162,13 +163,25 @@ void keep_known(Patient& record, const Patient& stored) {
   const auto is_empty = [](const Json& value) {
     return value.is_null() || (value.is_string() && base::text::trim(value.get<std::string>()).empty());
   };
-  std::set<std::string_view> news;
+  const auto differ = [](const Json& one, const Json& other) {
+    if (!one.is_string() || !other.is_string()) return one != other;
+    return !base::text::same_letters(base::text::trim(one.get<std::string>()),
+                                     base::text::trim(other.get<std::string>()));
+  };
+  // A number without a name is not that of the contact who is known.
+  if (is_empty(base::json::write(record.emergency_contact_name)) && stored.emergency_contact_name)
+    record.emergency_contact_phone = record.emergency_contact_relation = std::nullopt;
+  // The file has another address, say. A contact who is the same may have a new phone.
+  std::set<std::string_view> others;
   base::for_each_field<Patient>([&](const auto& field) {
-    const auto& value = record.*field.member;
-    if (value != stored.*field.member && !is_empty(base::json::write(value))) news.insert(whole_of(field.name));
+    const Json here = base::json::write(stored.*field.member), there = base::json::write(record.*field.member);
+    const std::string_view name = field.name;
+    const bool tells_whose = name != "emergency_contact_phone" && name != "emergency_contact_relation";
+    if (tells_whose && !is_empty(here) && !is_empty(there) && differ(here, there)) others.insert(whole_of(name));
   });
   base::for_each_field<Patient>([&](const auto& field) {
-    if (!news.contains(whole_of(field.name))) record.*field.member = stored.*field.member;
+    if (is_empty(base::json::write(record.*field.member)) && !others.contains(whole_of(field.name)))
+      record.*field.member = stored.*field.member;
   });
 }
 

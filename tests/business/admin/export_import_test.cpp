@@ -208,6 +208,10 @@ TEST_F(Transfer, AnotherInstallationEmptiesNothing) {
   expected.emergency_contact_phone = expected.emergency_contact_relation = std::nullopt;
   expected.phone = "0511 1";
   EXPECT_EQ(base::json::write(overwritten()), base::json::write(expected));
+  folder.database().exec("UPDATE patients SET emergency_contact_phone = '0171'");
+  known.emergency_contact_name = "MURAT ";
+  known.emergency_contact_relation = "Sohn";
+  EXPECT_EQ(overwritten().emergency_contact_phone, "0171") << "the contact is the same";
   known.city = "Ulm";
   const auto moved = overwritten();
   EXPECT_EQ(moved.street + moved.street_number + moved.postal_code + moved.city, "Ulm");
