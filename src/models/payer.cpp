@@ -17,15 +17,13 @@ bool has_name(const Payer& payer, std::string_view name) {
   return !own.empty() && base::text::same_letters(own, base::text::trim(name));
 }
 
-const Payer* payer_of(const std::vector<Payer>& payers, std::string_view ik, std::string_view name) {
-  const bool by_name_alone = std::ranges::none_of(payers, [&](const Payer& payer) { return has_ik(payer, ik); });
+const Payer* payer_with(const std::vector<Payer>& payers, std::string_view ik, std::string_view name) {
   const Payer* best = nullptr;
-  std::tuple<bool, bool, bool, bool, std::int64_t> rank_of_best;
+  std::tuple<bool, bool, bool, std::int64_t> rank_of_best;
   for (const Payer& payer : payers) {
     const bool by_ik = has_ik(payer, ik);
     if (!by_ik && !has_name(payer, name)) continue;
-    const std::tuple rank(by_name_alone && payer.active && pays_the_patient(payer), !payer.ik_number.empty(),
-                          payer.active, by_ik, -payer.id);
+    const std::tuple rank(!payer.ik_number.empty(), payer.active, by_ik, -payer.id);
     if (best && rank <= rank_of_best) continue;
     best = &payer;
     rank_of_best = rank;
@@ -33,11 +31,21 @@ const Payer* payer_of(const std::vector<Payer>& payers, std::string_view ik, std
   return best;
 }
 
+const Payer* payer_of(const std::vector<Payer>& payers, std::string_view ik, std::string_view name) {
+  const Payer* pays_back = nullptr;
+  for (const Payer& payer : payers) {
+    if (has_ik(payer, ik)) return payer_with(payers, ik, name);
+    if (payer.active && pays_the_patient(payer) && has_name(payer, name) && (!pays_back || payer.id < pays_back->id))
+      pays_back = &payer;
+  }
+  return pays_back ? pays_back : payer_with(payers, ik, name);
+}
+
 std::optional<Contradiction> contradiction(const std::vector<Payer>& payers, std::string_view ik,
                                            std::string_view name) {
   if (std::ranges::any_of(payers, [&](const Payer& payer) { return has_ik(payer, ik) && has_name(payer, name); }))
     return std::nullopt;
-  const Payer *by_ik = payer_of(payers, ik, ""), *by_name = payer_of(payers, "", name);
+  const Payer *by_ik = payer_with(payers, ik, ""), *by_name = payer_with(payers, "", name);
   return by_ik && by_name ? std::optional(Contradiction{by_ik, by_name}) : std::nullopt;
 }
 

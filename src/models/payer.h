@@ -65,10 +65,12 @@ struct Payer {
 bool has_ik(const Payer& payer, std::string_view ik);
 bool has_name(const Payer& payer, std::string_view name);
 
-// Who pays for somebody whose record has that IK and that insurer's name. One with an IK goes before one without, then
-// an active one before an inactive one, and then the IK before the name; of equals it is the one stored first, since
-// one of the same name may have been received from a stranger. Where no payer has the IK, an active one who pays the
-// patient back goes before them all: an insurer's private branch often has the name of the statutory one, and no IK.
+// The payer with that IK or that name. One with an IK goes before one without, then an active one before an inactive
+// one, and then the IK before the name; of equals it is the one stored first, since one of the same name may have been
+// received from a stranger.
+const Payer* payer_with(const std::vector<Payer>& payers, std::string_view ik, std::string_view name);
+// Who pays for a patient whose record has that IK and that insurer's name. Where no payer has the IK, an active one who
+// pays the patient back goes first: an insurer's private branch often has the name of the statutory one, and no IK.
 const Payer* payer_of(const std::vector<Payer>& payers, std::string_view ik, std::string_view name);
 
 // Whose the IK is and whose the name, where those are payers but no payer has both.

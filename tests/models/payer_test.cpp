@@ -21,4 +21,5 @@ TEST(Payers, AreFoundByTheIkAndWhereNobodyHasItPayThePatientBackFirst) {
                                         {"", "AOK", 4}})
     EXPECT_EQ(payer_of(payers, ik, name)->id, payer) << ik << " " << name;
   EXPECT_FALSE(payer_of(payers, "", "Barmer"));
+  EXPECT_EQ(payer_with(payers, "", "HUK Coburg")->id, 1) << "an invoice names no IK, and says nothing of the patient's";
 }
