@@ -394,6 +394,9 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
     EXPECT_TRUE(screen.until(asked));
     hand.type("120 ");
     hand.key("Return");
+    hand.key("Tab");
+    hand.type("80");
+    hand.key("Return");
     EXPECT_TRUE(asked()) << "somebody types on without looking up";
     for (int tab = 0; tab < tabs; ++tab) hand.key("Tab");
     hand.key("Return");

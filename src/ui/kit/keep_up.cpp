@@ -135,6 +135,7 @@ void KeepUp::show_news(const Draw& draw) {
 }
 
 void KeepUp::show_change(const Draw& draw) {
+  rests_already_ = is_meant_for_others();
   before_ = tops();
   redraw(draw);
   shown_at_ = g_get_monotonic_time();
@@ -161,7 +162,7 @@ KeepUp::Tops KeepUp::tops() const {
 // Whether a row that was there stands elsewhere, or another one in its place.
 bool KeepUp::have_rows_moved() {
   if (std::exchange(compared_, true)) return moved_;
-  moved_ = false;
+  moved_ = rests_already_;
   for (const auto& [row, top] : tops())
     for (const auto& [row_before, top_before] : before_) moved_ |= (row == row_before) != (top == top_before);
   return moved_;

@@ -55,6 +55,7 @@ class KeepUp : public sigc::trackable {
   Tops before_;          // the latest news
   gint64 shown_at_ = 0;  // when they were shown
   bool compared_ = true, moved_ = false;
+  bool rests_already_ = false;  // later news, which moves nothing, must not end that
 };
 
 }  // namespace ui::kit

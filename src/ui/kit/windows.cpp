@@ -72,6 +72,17 @@ void rest_on_text(Gtk::MessageDialog& message, const std::string& text) {
   title.set_selectable();  // no other label takes the keyboard
   message.set_focus(title);
   speech::read_out(text, message, title);
+  // A Tab that was meant for the next field leads to a button, where the number behind it would end in an answer.
+  const auto keys = Gtk::EventControllerKey::create();
+  keys->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
+  keys->signal_key_pressed().connect(
+      [&message, &title](guint key, guint, Gdk::ModifierType) {
+        const bool is_digit = g_unichar_isdigit(gdk_keyval_to_unicode(key));
+        if (is_digit) message.set_focus(title);
+        return is_digit;
+      },
+      false);
+  message.add_controller(keys);
 }
 
 // False where the last page is in front already.
