@@ -57,7 +57,8 @@ void measure_practice_of(int patients, const std::filesystem::path& folder) {
   base::take(db::open_all_stores());
   const auto database = base::take(db::open_connection(data_dir::db_path()));
   db::execute(*database, "ATTACH ?1 AS large", large);
-  database->exec("INSERT INTO main.service_types SELECT * FROM large.service_types");
+  database->exec(R"(INSERT INTO main.service_types SELECT * FROM large.service_types;
+    INSERT INTO main.app_config SELECT * FROM large.app_config WHERE key = 'lk_punktwert')");
   db::execute(*database, numbers(patients) + R"(
     INSERT INTO main.patients (first_name, last_name, birth_date, care_level, created_at, updated_at)
     SELECT first_name, last_name, birth_date, care_level, created_at, updated_at
