@@ -102,8 +102,11 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"15 mg", "1x wöchentich", "", "täglich, morgens", "1x wöchentich"},
       // Those of one dose do not hold for another.
       {"", "1 Tbl., sonntags ½", "", "täglich, morgens"},
-      {"1 Tbl.", "abends", "Mo, Mi, Fr ½", "täglich, abends"},
-      {"12-0-8 IE", "", "1 Pen montags", "täglich, morgens, abends"},
+      {"4 Tbl.", "1-0-0 montags", "", "montags, morgens"},
+      {"20.000", "Sonntags 1", "", "sonntags, morgens"},
+      {"15 mg", "1x/7 Tage", "", "alle 7 Tage, morgens"},
+      {"1 Tbl.", "abends", "Mo, Mi, Fr ½", "täglich, abends", "Mo, Mi, Fr"},
+      {"12-0-8 IE", "", "1 Pen montags", "täglich, morgens, abends", "Pen montags"},
       {"10 mg", "morgens, Mo Mi Fr auch mittags", "", "täglich, morgens, mittags", "Mo Mi Fr auch mittags"},
       {"", "jeden 2. Tag 1 Tbl., jeden 2. Tag ½ Tbl.", "", "täglich, morgens"},
       // On demand is its own dose, or else the one before it, or else all.

@@ -10,6 +10,8 @@ namespace {
 
 using plan_words::Means, plan_words::Word;
 
+constexpr double marked = -1;  // the "1" of "1-0-0" beside "4 Tabletten"
+
 class Reader {
  public:
   Reader(std::string_view text, std::string_view name, int field, std::vector<Part>& parts)
@@ -300,7 +302,7 @@ class Reader {
       for (std::size_t slot = 0; slot < doses.size(); ++slot) {
         if (doses[slot].number == 0) continue;
         part.slots[slot] = true;
-        if (doses[slot].unit == 0 && means(at) == Means::unit) doses[slot].unit = word(at).number;
+        if (doses[slot].unit == 0) doses[slot].unit = means(at) == Means::unit ? word(at).number : marked;
         part.doses.push_back(doses[slot]);
       }
       at_ = at;
@@ -309,15 +311,16 @@ class Reader {
     return false;
   }
 
-  // "2 Tabletten", "1-2 Tbl.", "3x", "10 Tage", "14-tägig"
+  // "2 Tabletten", "1-2 Tbl.", "3x", "10 Tage", "14-tägig", "1x/7 Tage"
   void read_number() {
     const double number = word(at_).number;
     const bool is_dose = beyond_ != at_;
+    const bool is_per = means(at_ - 2) == Means::times && (word(at_ - 1).is('/') || word(at_ - 1).typed == "in");
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
     heard_.span |= what.means == Means::days;
-    const bool is_rhythm =
-        (what.means == Means::rhythm && number == 14) || (what.has_dash && is_any(at_, Means::rhythm, Means::days));
+    const bool is_rhythm = (what.means == Means::rhythm && number == 14) ||
+                           ((what.has_dash || is_per) && is_any(at_, Means::rhythm, Means::days));
     const bool is_a_day = what.is('/') && means(at_ + 1) == Means::days;  // "3/Tag"
     if ((what.means == Means::times || is_a_day) && is_dose)
       said().count = std::max({said().count, 1, static_cast<int>(number)});
@@ -378,8 +381,8 @@ bool differ(const Doses& some, const Doses& others, bool in_one_field) {
   for (const Dose& one : some)
     for (const Dose& other : others) {
       const bool is_bare = one.unit == 0 || other.unit == 0, are_pieces = one.unit + other.unit == 1;
-      if (one.number != other.number && (one.unit == other.unit || (is_bare && (in_one_field || are_pieces))))
-        return true;
+      const bool is_same = one.unit == other.unit && (one.unit != 0 || in_one_field);
+      if (one.number != other.number && (is_same || (is_bare && (in_one_field || are_pieces)))) return true;
     }
   return false;
 }

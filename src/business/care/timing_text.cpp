@@ -92,7 +92,7 @@ class Plan {
       const auto is_other = [&](const Part& one) { return is_besides(one, part); };
       if (!part.is_known) continue;
       if (const auto other = std::ranges::find_if(parts_, is_other); other != parts_.end()) {
-        part.leaves_days_open |= part.has_days() && have_two_times(*other, part);
+        part.leaves_days_open |= part.has_days() && (have_two_times(*other, part) || other->field != part.field);
         continue;
       }
       weekdays |= part.weekdays;
