@@ -333,6 +333,7 @@ TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
   EXPECT_EQ(marks(), "○○○○");
   click("○", 4);
   EXPECT_TRUE(shows(question)) << "the tick went with the day, not the dose";
+  EXPECT_TRUE(shows(" 22:04 von "));
   click("Nein");
   EXPECT_TRUE(shows(" 22:04 von "));
   click("OK");

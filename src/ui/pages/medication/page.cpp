@@ -142,12 +142,13 @@ class MedicationPage : public Page {
     const auto early = last.and_then([&](const auto&) { return may_be_of_day_before(medication, slot, now); });
     if (!early) return tell_not_given(medication, early.error().text);
     if (!*last && !*early) return store(slot, medication, day);
-    const std::string why = *last ? "Gegeben: " + when_and_by_whom(**last) + "."
-                                  : "Die Gabe von gestern gehört in die Pflegedokumentation.";
+    // Whoever has just given last night's dose would say "Ja" to tonight's.
+    const std::string given = *last ? "Zuletzt gegeben: " + when_and_by_whom(**last) + "." : "";
+    const std::string why = *last ? given : "Die Gabe von gestern gehört in die Pflegedokumentation.";
     const Date counted = business::medication_timing::day_of(slot, now);
     windows::ask_which(
         this, fmt::format("„{}“ am {} schon gegeben?", day_slots[slot].word, base::dates::shown(counted).substr(0, 6)),
-        medication.name_and_strength(),
+        medication.name_and_strength() + (given.empty() ? "" : "\n" + given),
         {{"Nein", on(&MedicationPage::tell_nothing_stored, why)},
          {"Ja", on(&MedicationPage::store, slot, medication, day)}});
   }
