@@ -80,7 +80,8 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       // Else the usual parts of the day
       {"10 IE", "vor den Mahlzeiten", "", "täglich, morgens, mittags, abends"},
       {"500 mg", "", "alle 8 Std.", "täglich, morgens, mittags, abends"},
-      {"1 Tbl.", "nach dem Essen", "", "täglich, morgens"},
+      {"1 Tbl.", "nach dem Essen", "", "täglich, morgens", "nach dem Essen"},
+      {"100 mg", "5x täglich", "", "täglich, morgens, mittags, abends, nachts", "5x täglich"},
       {"", "10 IE, abends 8 IE", "", "täglich, morgens, abends"},
       {"1 Tablette", "", "", nullptr},
       {"", "0-0-0", "", nullptr},
@@ -100,8 +101,12 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"5 mg", "5 Tage pro Woche", "", "täglich, morgens", "5 Tage pro Woche"},
       {"5 mg", "Sonntag (Tag nach MTX)", "", "sonntags, morgens"},
       {"15 mg", "1x wöchentich", "", "täglich, morgens", "1x wöchentich"},
+      {"", "1 Woche täglich, dann 1x wöchentlich", "", "täglich, morgens", "dann 1x wöchentlich"},
+      {"", "Mo 1-0-0, Di-So 0-0-0", "", "montags, morgens"},
+      {"1 Pflaster", "Mo morgens, Do abends", "", "montags, donnerstags, morgens, abends", "Mo morgens«, »Do abends"},
       // Those of one dose do not hold for another.
       {"", "1 Tbl., sonntags ½", "", "täglich, morgens"},
+      {"", "0,25 mg montags, nach 4 Wochen 0,5 mg", "", "täglich, morgens", "montags"},
       {"4 Tbl.", "1-0-0 montags", "", "montags, morgens"},
       {"20.000", "Sonntags 1", "", "sonntags, morgens"},
       {"15 mg", "1x/7 Tage", "", "alle 7 Tage, morgens"},
@@ -114,6 +119,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"1 mg", "zur Nacht", "b. B.", ""},
       {"", "bei Bedarf, 1 Tablette", "", ""},
       {"20 Tr.", "bei starken Schmerzen", "max. 4x tgl.", ""},
+      {"25 µg/h", "alle 3 Tage", "bei Schmerzen", "alle 3 Tage, morgens", "bei Schmerzen"},
       {"", "1-0-1, bei Fieber Arzt rufen", "", "täglich, morgens, abends", "bei Fieber Arzt rufen"},
       {"1 Tbl.", "max. 3x täglich", "", "täglich, morgens", "max. 3x täglich"},
       {"", "nicht zerkleinern 1-(1)-1", "", "täglich, morgens, abends"},
@@ -394,6 +400,26 @@ TEST_F(MedicationPlan, ATickLongBeforeItsSlotMayBeOfTheDayBefore) {
         add({.patient_id = 1, .name = "A", .timing = timing, .scheduled_time = base::dates::parse_time(scheduled)});
     if (yesterday_given) take(give(medicine, slot, "Anna", at("22:00") - date::days(1)));
     EXPECT_EQ(take(may_be_of_day_before(medicine, slot, at(now))), asks) << timing << scheduled << " at " << now;
+  }
+}
+
+TEST_F(MedicationPlan, ATickThatWentWithTheNightIsNoNewDose) {
+  const struct {
+    const char *timing, *given;
+    std::size_t slot;
+    const char* now;
+    std::size_t pressed;
+    bool asks;
+  } cases[] = {{"0-0-0-1", "19:05", 3, "07:00", 3, true},
+               {"0-0-0-1", "18:55", 3, "07:00", 3, false},
+               {"2x täglich", "22:04", 3, "06:10", 2, true},
+               {"2x täglich", "22:04", 3, "06:10", 0, false},
+               {"1-0-1", "22:04", 3, "06:10", 2, false}};
+  for (const auto& [timing, given, slot, now, pressed, asks] : cases) {
+    database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
+    const Medication medicine = add({.patient_id = 1, .name = "A", .timing = timing});
+    take(give(medicine, slot, "Anna", at(given) - date::days(1)));
+    EXPECT_EQ(take(given_shortly_before(medicine, pressed, at(now))).has_value(), asks) << timing << " at " << now;
   }
 }
 

@@ -234,9 +234,14 @@ base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_
 base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
                                                                            std::size_t slot, DateTime now) {
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
-    const Date day_before = base::dates::days_after(day_of(slot, now), -1);
-    const auto last = given_on(day_before, doses)[slot];
-    return last && now < second_of(last->administered_at) + std::chrono::hours(10) ? last : std::nullopt;
+    const Doses given = given_on(base::dates::days_after(day_of(slot, now), -1), doses);
+    const bool any_slot = medication_timing::leaves_time_open(medication) && comes_early(medication, slot, now);
+    std::optional<MedicationAdministration> last;
+    for (std::size_t other = 0; other < given.size(); ++other)
+      if ((other == slot || any_slot) && given[other] &&
+          (!last || last->administered_at < given[other]->administered_at))
+        last = given[other];
+    return last && now < second_of(last->administered_at) + std::chrono::hours(12) ? last : std::nullopt;
   });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/text.h"
 #include "business/care/plan_words.h"
 
 namespace business::plan_parts {
@@ -32,6 +33,7 @@ class Reader {
   bool is_any(std::size_t at, Some... some) const {
     return ((means(at) == some) || ...);
   }
+  bool is_word(std::size_t at, const char* letters) const { return base::text::same_letters(word(at).typed, letters); }
   // Behind "zum" and "einschl."
   std::size_t behind_small_words(std::size_t at) const {
     while (means(at) == Means::nothing || word(at).is('.')) ++at;
@@ -64,7 +66,7 @@ class Reader {
     // The amounts around them are no words that anybody has to read again.
     std::size_t first = first_, last = std::min(at_, words_.size());
     while (first < last && is_amount(first) &&
-           !(means(first) == Means::number && is_any(behind_numbers(first), Means::times, Means::days)))
+           !(means(first) == Means::number && is_any(behind_numbers(first), Means::times, Means::days, Means::hours)))
       ++first;
     while (last > first && is_amount(last - 1) && (!word(last - 1).is(')') || is_amount(last - 2))) --last;
     part.is_mere_amount = first == last;
@@ -77,11 +79,13 @@ class Reader {
     if (heard_.change && part.every > 7) part.is_known = false;        // a bottle or an ampoule
     if (heard_.more && part.doses.empty()) part.doses.emplace_back();
     part.is_on_demand = all_on_demand_ || (part.is_known && (heard_.demand || (heard_.condition && heard_.complaint)));
+    part.is_complaint = part.is_on_demand && !all_on_demand_ && !heard_.demand;
 
     if (part.is_daily) part.a_day = std::max(part.a_day, part.count);
     if (part.every > 1 && part.count > 1 && !part.is_daily) part.leaves_days_open = true, part.every = 0;
     part.leaves_days_open |= heard_.taken_away.is_daily && !part.is_known;  // "nicht täglich"
-    part.leaves_out |= heard_.taken_away.has_days() || ((heard_.condition || heard_.demand) && !part.is_known);
+    part.leaves_out |= heard_.taken_away.has_days() || ((heard_.condition || heard_.demand) && !part.is_known) ||
+                       (heard_.change && part.has_pattern && !part.has_days());  // "1-½-1-½ im Wechsel"
     part.has_limit = heard_.taken_away.count > 0 || heard_.taken_away.is_daily;
     if (in_remark_) part = {.field = field_, .typed = part.typed, .leaves_out = part.has_days()};
   }
@@ -124,13 +128,16 @@ class Reader {
       case Means::meals:
         part.has_meals = true;
         break;
+      case Means::meal:
+        part.has_meal = true;
+        break;
       case Means::rhythm:
         comes_every(one.number);
         break;
       case Means::days:
         // "1x" or "1 Tbl. pro Woche", but "2 Tbl. pro Woche" may be one on two days, and "5 Tage pro Woche" and "in der
-        // Woche" are more than one. "Tag nach MTX" is no "täglich".
-        if (at_ == first_)
+        // Woche" are more than one. "Am Tag nach MTX" is no "täglich".
+        if (at_ == first_ || (part.count == 0 && is_word(at_ + 1, "nach")))
           part_.is_known = false;
         else if (one.number > 1 && part.count == 0 &&
                  (heard_.span || part.doses.empty() ||
@@ -315,10 +322,12 @@ class Reader {
   void read_number() {
     const double number = word(at_).number;
     const bool is_dose = beyond_ != at_;
+    const bool is_each = is_word(at_ - 1, "je");  // "je 3 Tage", and then another dose
     const bool is_per = means(at_ - 2) == Means::times && (word(at_ - 1).is('/') || word(at_ - 1).typed == "in");
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
     heard_.span |= what.means == Means::days;
+    part_.leaves_out |= is_each && what.means == Means::days;
     const bool is_rhythm = (what.means == Means::rhythm && number == 14) ||
                            ((what.has_dash || is_per) && is_any(at_, Means::rhythm, Means::days));
     const bool is_a_day = what.is('/') && means(at_ + 1) == Means::days;  // "3/Tag"

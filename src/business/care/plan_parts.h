@@ -28,8 +28,9 @@ struct Part {
   medication_timing::PerSlot<bool> slots{};
   std::vector<std::chrono::minutes> times_of_day;
   bool has_meals = false;
-  int count = 0;  // "3x"
-  int a_day = 0;  // doses, as "alle 8 Stunden" has three
+  bool has_meal = false;  // "zum Essen", which need not be all of a day
+  int count = 0;          // "3x"
+  int a_day = 0;          // doses, as "alle 8 Stunden" has three
 
   std::bitset<7> weekdays;
   bool has_clear_days = false;  // "Montag" or "jeden Mo", but not "Mo"
@@ -38,6 +39,7 @@ struct Part {
   bool leaves_days_open = false;  // "2x wöchentlich"
 
   bool is_on_demand = false;
+  bool is_complaint = false;    // on demand by "bei Schmerzen" alone, which may also be why it is taken
   bool has_limit = false;       // "max. 3x täglich"
   bool is_mere_amount = false;  // "2 Tabletten"
   bool is_known = true;         // every word of it, which "Pause" and what stands behind "außer" are not

@@ -23,7 +23,7 @@ constexpr Row table[] = {
      "aufwachen"},
     {Means::part_of_day, 1, "mittags mittag mitt nachmittags nachmittag"},
     {Means::part_of_day, 2, "abends abend abens abds abendbrot spät"},
-    {Means::part_of_day, 3, "nachts nacht zn"},
+    {Means::part_of_day, 3, "nachts nacht zn nachtruhe mitternacht"},
     {Means::bedtime, 3, "schlafengehen schlafengehn schlafen bett zubettgehen bettgehen einschlafen"},
     {Means::o_clock, 0, "uhr"},
 
@@ -38,7 +38,8 @@ constexpr Row table[] = {
 
     {Means::rhythm, 1, "täglich tägl tgl tägig"},
     {Means::rhythm, 7, "wöchentlich wöchentl wöchtl wöch wchtl wtl wö"},
-    {Means::rhythm, 28, "monatlich monatl mtl"},
+    {Means::rhythm, 14, "zweiwöchentlich vierzehntägig"},
+    {Means::rhythm, 28, "monatlich monatl mtl vierwöchentlich"},
     {Means::rhythm, 84, "vierteljährlich"},
     {Means::rhythm, 168, "halbjährlich halbjährl"},
     {Means::rhythm, 336, "jährlich"},
@@ -70,8 +71,8 @@ constexpr Row table[] = {
     {Means::unit, 8, "ml"},
     {Means::device, 2, "pen fertigpen"},
 
-    {Means::meals, 0, "mahlzeiten"},
-    {Means::meal, 0, "mahlzeit"},
+    {Means::meals, 0, "mahlzeiten hmz präprandial"},
+    {Means::meal, 0, "mahlzeit essen"},
 
     {Means::demand, 0, "bedarf bedarfsfall bedarfsweise bedarfsmedikation reserve bed bb nötig"},
     {Means::condition, 0, "bei b wenn wenns falls"},
@@ -85,18 +86,18 @@ constexpr Row table[] = {
     {Means::from_to, 0, "ab bis vom von seit"},
     {Means::beyond, 0, "über unter à"},
     {Means::leaves_out, 0, "pause pausiert pausieren abgesetzt stopp ruht aussetzen weglassen"},
-    {Means::leaves_out, 0, "dialyse dialysetagen ja nein werktags"},
+    {Means::leaves_out, 0, "dialyse dialysetagen ja nein werktags geraden ungeraden wochendosis"},
     {Means::remark, 0, "hinweis hinweise"},
 
     {Means::joint, 0, "und u sowie plus"},
     {Means::nothing, 0, "für zu zum zur vor vorm nach nachm n beim im in ins am an auf aus mit um gegen"},
-    {Means::nothing, 0, "der die das den dem des je jeweils pro per ca circa etwa oder dann danach sonst noch"},
+    {Means::nothing, 0, "der die das den dem des je jeweils pro per ca circa etwa oder sonst noch dienst"},
     {Means::nothing, 0, "lang fest immer regelmäßig einschl einschließlich bitte achtung wichtig laut lt möglich"},
     {Means::nothing, 0, "starken starker starkem syst mmhg c"},  // "bei starken Schmerzen"
-    {Means::nothing, 0, "essen nüchtern viel glas wasser leitungswasser duschen kauen schlucken unzerkaut"},
+    {Means::nothing, 0, "nüchtern viel glas wasser leitungswasser duschen kauen schlucken unzerkaut"},
     {Means::nothing, 0, "einnehmen nehmen geben auftragen anwenden einreiben eincremen dünn"},
     {Means::nothing, 0, "injizieren inhalieren kleben"},
-    {Means::change, 0, "wechseln wechsel"},
+    {Means::change, 0, "wechseln wechsel abwechselnd"},
     {Means::nothing, 0, "sc im iv po sl oral subkutan auge augen ohr nase nasenloch bauch"},
     {Means::nothing, 0, "rechts links re li bds beide beidseits"},
     {Means::nothing, 0, "haupt film retard kopf brust rücken gelenk"},  // "Hauptmahlzeit", "Kopfschmerzen"

@@ -47,6 +47,12 @@ bool have_two_times(const Part& one, const Part& other) {
   return one.slots != other.slots || one.times_of_day != other.times_of_day;
 }
 
+PerSlot<bool> slots_of(const Part& part) {
+  PerSlot<bool> slots = part.slots;
+  for (const auto time : part.times_of_day) slots[nearest_slot(time, {true, true, true, true})] = true;
+  return slots;
+}
+
 // Whether it has a dose besides the other part's, which then is for some days only, while the medicine is for all.
 bool is_besides(const Part& one, const Part& other) {
   const bool in_one_field = one.field == other.field;
@@ -59,6 +65,7 @@ bool is_besides(const Part& one, const Part& other) {
 class Plan {
  public:
   explicit Plan(std::vector<Part> parts) : parts_(std::move(parts)) {
+    keep_what_is_regular();
     has_on_demand_ = take_out_on_demand(parts_);
     has_pattern_ = std::ranges::any_of(parts_, &Part::has_pattern);
     read_days();
@@ -73,14 +80,29 @@ class Plan {
   Reading reading;
 
  private:
+  // "1-0-1" and "bei Schmerzen" may be two tablets a day.
+  void keep_what_is_regular() {
+    const auto is_regular = [](const Part& one) {
+      return (one.has_pattern || one.has_days()) && (!one.is_on_demand || one.is_complaint);
+    };
+    if (std::ranges::none_of(parts_, is_regular)) return;
+    for (Part& part : parts_)
+      if (part.is_complaint && (is_regular(part) || !part.has_dose()))
+        part.is_on_demand = false, part.leaves_out = true;
+  }
+
   bool is_for_all_days() const { return reading.weekdays.all() && reading.every == 1; }
 
   bool is_heeded(const Part& part) const {
     if (part.leaves_out || (!part.is_known && part.has_days())) return false;
     if (part.leaves_days_open && is_for_all_days()) return false;
     if (part.has_limit && reading.leaves_time_open && any(reading.slots)) return false;  // which may be on demand
-    if (is_a_guess_ && part.field > 0 && !part.is_known && !part.is_mere_amount)
-      return false;  // "1x wöchentich", "mitags"
+    if (is_a_guess_ && part.field > 0 && (!part.is_known || part.has_meal) && !part.is_mere_amount)
+      return false;  // "1x wöchentich", "mitags", "vor dem Essen"
+    if (std::max({part.a_day, part.count, static_cast<int>(part.times_of_day.size())}) > std::ssize(reading.slots))
+      return false;
+    if (part.weekdays.any() && part.names_slots() && slots_of(part) != reading.slots)
+      return false;  // "Mo morgens, Do abends"
     return !(is_unsure_of_days_ && part.has_days());
   }
 
@@ -90,9 +112,10 @@ class Plan {
     for (Part& part : parts_) {
       is_sure |= part.has_clear_days || part.names_slots() || part.every > 1;
       const auto is_other = [&](const Part& one) { return is_besides(one, part); };
-      if (!part.is_known) continue;
+      if (!part.is_known || (part.has_pattern && part.doses.empty())) continue;  // "Di-So 0-0-0"
       if (const auto other = std::ranges::find_if(parts_, is_other); other != parts_.end()) {
-        part.leaves_days_open |= part.has_days() && (have_two_times(*other, part) || other->field != part.field);
+        part.leaves_days_open |= part.has_days() && (have_two_times(*other, part) || other->field != part.field ||
+                                                     (&*other > &part && other->every < 2));
         continue;
       }
       weekdays |= part.weekdays;
