@@ -1,6 +1,5 @@
 #include "app_state.h"
 
-#include <algorithm>
 #include <vector>
 
 #include <fmt/format.h>

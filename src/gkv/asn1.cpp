@@ -1,6 +1,5 @@
 #include "gkv/asn1.h"
 
-#include <utility>
 #include <vector>
 
 #include <fmt/format.h>

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "base/text.h"
 #include "db/budget_db.h"
 #include "support/invoices.h"
 

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include "business/admin/auth.h"
 #include "support/data_folder.h"
 
 using db::user_db::User;

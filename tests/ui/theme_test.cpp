@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
-#include "ui/kit/raster.h"
 #include "ui/look/styles.h"
 
 using namespace ui;

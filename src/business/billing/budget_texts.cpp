@@ -1,7 +1,5 @@
 #include "business/billing/budget_texts.h"
 
-#include <algorithm>
-
 #include <fmt/format.h>
 
 namespace business::budget_texts {

@@ -1,6 +1,5 @@
 #include "business/telematics/kim_crypto.h"
 
-#include <algorithm>
 #include <cstdlib>
 
 #include <fmt/format.h>

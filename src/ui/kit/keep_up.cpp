@@ -1,7 +1,5 @@
 #include "ui/kit/keep_up.h"
 
-#include <optional>
-
 #include "ui/kit/card_list.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"

@@ -1,7 +1,6 @@
 #include "ui/kit/labels.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "base/text.h"
 

@@ -1,7 +1,6 @@
 #include "ui/pages/news.h"
 
 #include <filesystem>
-#include <string_view>
 
 #include "base/environment.h"
 #include "base/text.h"

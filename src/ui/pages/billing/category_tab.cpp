@@ -1,7 +1,5 @@
 #include "ui/pages/billing/category_tab.h"
 
-#include <algorithm>
-
 #include "base/text.h"
 #include "db/patient_db.h"
 #include "platform_utils.h"
