@@ -225,6 +225,13 @@ Gtk::Widget* Screen::find(const std::string& text, int nth) {
   return control ? control : dynamic_cast<Gtk::Widget*>(field_of<Gtk::Editable>(text, nth));
 }
 
+double Screen::top_of(const std::string& text) {
+  Gtk::Widget& found = *find(text);
+  double left = 0, top = 0;
+  found.translate_coordinates(dynamic_cast<Gtk::Widget&>(*found.get_root()), 0, 0, left, top);
+  return top;
+}
+
 void Screen::click(const std::string& text, int nth) {
   if (Gtk::Widget* control = control_with(text, nth))
     press(*control);

@@ -45,6 +45,7 @@ class Screen {
   static bool shows(const std::string& text);  // as a part of a label, a button or an entry
   // What `click` presses with that text, else the field that `type` fills.
   static Gtk::Widget* find(const std::string& text, int nth = 1);
+  static double top_of(const std::string& text);  // in its window
   // A button, a check box, a tab, the switch with that caption, or the row of a list that shows it.
   static void click(const std::string& text, int nth = 1);
   static void type(const std::string& field, const std::string& text, int nth = 1);  // by placeholder or caption

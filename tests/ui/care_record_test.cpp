@@ -68,14 +68,20 @@ TEST_F(CareRecordPages, KeepContactsAndAbsencesWithTheirPatient) {
   screen.open("dashboard");
   screen.open("patient_detail");
   add_elsewhere("C");
+  const double before = screen.top_of("Kontakt löschen");
+  screen.click("Kontakt hinzufügen");
+  EXPECT_TRUE(screen.shows("Bitte geben Sie einen Namen ein."));
+  EXPECT_EQ(screen.top_of("Kontakt löschen"), before) << "the next click would delete a neighbour";
   for (int old = 0; old < 2; ++old) screen.click("Kontakt löschen");
   EXPECT_EQ(value("SELECT name FROM patient_contacts"), "C") << "a colleague's new one takes no old one's place";
 
   screen.click("Abwesenheiten");
   screen.type("Von (JJJJ-MM-TT)", "2000-01-01");
   screen.type("Bis (JJJJ-MM-TT)", "2999-01-01");
+  const double at_home = screen.top_of("Abwesenheit eintragen");
   save_at_second_try("patient_absences", "Abwesenheit eintragen");
   EXPECT_TRUE(screen.shows("PATIENT IST HEUTE ABWESEND"));
+  EXPECT_EQ(screen.top_of("Abwesenheit eintragen"), at_home) << "deleting it would move the others";
   screen.type("Grund", "Reha");
   screen.state.set_current_patient_id(1);
   EXPECT_FALSE(screen.shows("PATIENT IST HEUTE ABWESEND"));

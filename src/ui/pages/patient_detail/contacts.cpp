@@ -41,7 +41,7 @@ class EntryTab : public RecordTab {
     }
     Button& add_it = new_button(adding, on(&EntryTab::add_record));
     line.push_back(add_it);
-    add({as_form(row(line), add_it), status_, column({titles_, records_}, Gap::none)});
+    add({as_form(row(line), add_it), column({titles_, records_}, Gap::none)});
   }
 
   void fill(Result<std::vector<Record>> records, const Text& none) {
@@ -50,6 +50,8 @@ class EntryTab : public RecordTab {
   }
 
   const Columns columns_;
+  // Stands beside the title. If the rows moved when it comes or goes, the next click would delete a neighbour.
+  StatusLine status_;
 
  private:
   bool is_outdated(const models::patient::Patient& patient) override {
@@ -84,7 +86,6 @@ class EntryTab : public RecordTab {
 
   std::vector<TextField*> fields_;
   std::string removing_;
-  StatusLine status_;
   Glib::RefPtr<Gtk::SizeGroup> removal_width_ = Gtk::SizeGroup::create(Gtk::SizeGroup::Mode::HORIZONTAL);
   Gtk::Widget& titles_ = columns_.titles_of_list();
   CardList<Record> records_{on(&EntryTab::card)};
@@ -94,7 +95,7 @@ class ContactsTab : public EntryTab<PatientContact> {
  public:
   explicit ContactsTab(const AppState& state)
       : EntryTab(state, {{"Rolle", 12}, {"Name", 34}, {"Telefon", 20, false}, {"E-Mail", 26}}) {
-    add({heading("Bezugspersonen & Kontakte")});
+    add({row({heading("Bezugspersonen & Kontakte"), wide(status_)})});
     add_form(role_, {&name_, &phone_, &email_, &note_}, "Kontakt hinzufügen", "Kontakt löschen");
   }
 
@@ -137,7 +138,8 @@ class AbsencesTab : public EntryTab<PatientAbsence> {
  public:
   explicit AbsencesTab(const AppState& state)
       : EntryTab(state, {{"Von", 12}, {"Bis", 12}, {"Grund", 20}, {"Notiz", 30}}) {
-    add({heading("Abwesenheiten (Urlaub, Klinikaufenthalt, Reha)"), away_});
+    // The empty text keeps the line as high while nobody is away.
+    add({row({heading("Abwesenheiten (Urlaub, Klinikaufenthalt, Reha)"), wide(status_)}), row({away_, text({})})});
     add_form(nullptr, {&from_, &to_, &reason_, &note_}, "Abwesenheit eintragen", "Abwesenheit löschen");
   }
 
