@@ -94,8 +94,10 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
   screen.type("Admin-Token (für Moderation)", "geheim");
   screen.click("Speichern");
   press("Moderation");
+  const double before = screen.top_of("Eintrag ablehnen");
   press("Eintrag ablehnen");
   EXPECT_TRUE(screen.shows("Ablehnen fehlgeschlagen: HTTP 404 Not Found") && screen.shows("· <i> · s1"));
+  EXPECT_EQ(screen.top_of("Eintrag ablehnen"), before) << "a second try would hit a neighbour";
   server.answer("DELETE /api/pinnwand/s0?decision=reject", "");
   screen.find("Eintrag ablehnen")->grab_focus();
   press("Eintrag ablehnen");

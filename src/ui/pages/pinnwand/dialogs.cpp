@@ -79,6 +79,7 @@ class ModerationDialog : public Dialog {
     posts_.set_size_request(-1, 280);
     add({hint("Diese Einträge warten auf Freigabe. Freigegebene Einträge erscheinen auf der öffentlichen Pinnwand."),
          posts_});
+    add_last_line(refusal_);
     add_buttons({close_});
     set_focus(close_);  // on the first post's tick, one Enter too many would publish it unread
     posts_.fill(std::move(pending), "");
@@ -116,8 +117,8 @@ class ModerationDialog : public Dialog {
   void decided(const std::string& id, bool approved, const Result<>& outcome) {
     posts_.rest();
     // The dialog may cover the page's line, and a row that stays needs its reason.
-    if (!outcome) return report(status_, id, approved, outcome);
-    status_.clear();
+    if (!outcome) return report(refusal_, id, approved, outcome);
+    refusal_.clear();
     std::vector<ServerPost> left = posts_.records();
     std::erase_if(left, [&](const ServerPost& post) { return post.id == id; });
     set_focus(close_);  // or it would go to the next post's tick, also from a cross
@@ -126,6 +127,7 @@ class ModerationDialog : public Dialog {
 
   Gtk::Widget& page_;
   StatusLine& page_status_;
+  StatusLine refusal_;  // below the entries: if it moved them, the next click would publish a neighbour
   Button& close_ = close_button();
   CardList<ServerPost> posts_{on(&ModerationDialog::card)};
 };
