@@ -294,8 +294,7 @@ TEST_F(PlanningPages, AVisitThatIsDoneHandsNeitherClickNorKeyToTheNextPatients) 
   const auto confirm_first = [&] { hand.click(*find("Bestätigen", 2)); };  // the one before lies above the edge
   confirm_first();
   EXPECT_EQ(windows().size(), 1u);
-  for (const char* key : {"space", "Down", "Return"}) hand.key(key);
-  hand.key("Escape");
+  for (const char* key : {"space", "Down", "Return", "Down", "Return"}) hand.key(key);
   EXPECT_EQ(value("SELECT group_concat(status) FROM deployments"), "erledigt,geplant,geplant");
   until([] { return false; }, std::chrono::seconds(2));
   confirm_first();

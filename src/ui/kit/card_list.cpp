@@ -10,9 +10,11 @@ Cards::Cards() {
   append_to(sheet_, {above_, below_});
   scroll(scrolled_, sheet_);
   sheet_.set_valign(Gtk::Align::START);
-  // From the list itself, GTK would go to its first card, which may lie above the edge.
+  // From the list itself, GTK would go to its first card, which may lie above the edge. An arrow is often still meant
+  // for the drop-down of the card that has just gone, and would open the next one's.
   keyboard::intercept(*this, [this](guint key) {
-    return is_focus() && (key == GDK_KEY_Tab || key == GDK_KEY_Down) && std::ranges::any_of(cards_, [&](Card* card) {
+    if (!is_focus() || (key != GDK_KEY_Tab && key != GDK_KEY_Down)) return false;
+    return key == GDK_KEY_Down || std::ranges::any_of(cards_, [&](Card* card) {
              return is_in_sight(card->place) && card->child_focus(Gtk::DirectionType::TAB_FORWARD);
            });
   });
