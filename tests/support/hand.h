@@ -36,6 +36,8 @@ class Hand {
 
   // A click of its own: where it could be taken for the second half of a double click, it waits first.
   void click(const Target& target, unsigned button = 1);
+  // Where the pointer rests, without the least motion.
+  void click_again() { press(1); }
   // Its second press meets whatever lies there by then.
   void double_click(const Target& target);
   void wheel(const Target& target, int notches);

@@ -188,6 +188,24 @@ TYPED_TEST(LongList, RestsForAMomentWhereAPressRemovedARow) {
   EXPECT_GT(presses, 0);
 }
 
+TYPED_TEST(LongList, LeavesButtonsUnderAPointerThatRests) {
+  support::Hand hand;
+  Gtk::ScrolledWindow& scrolled = *this->screen.template all<Gtk::ScrolledWindow>().back();
+  const auto scroll = scrolled.get_vadjustment();
+  int count = 0;
+  while (scroll->get_upper() <= scroll->get_page_size()) this->show(++count);
+  const int width = scrolled.get_child()->get_width();
+  hand.click("Eintrag 0.");
+  this->list.keep_order();
+  this->show(count - 1);
+  EXPECT_EQ(scrolled.get_child()->get_width(), width) << "the scroll bar that is no longer needed keeps its place";
+  this->screen.until([] { return false; }, 1s);
+  bool pressed = false;
+  this->find("Eintrag 0.")->signal_clicked().connect([&] { pressed = true; });
+  hand.click_again();
+  EXPECT_TRUE(pressed);
+}
+
 TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {
   this->list.make_selectable();
   this->show(1000);

@@ -36,7 +36,9 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
   const auto pointer = Gtk::EventControllerMotion::create();
   // It also leaves for the menu, which a new order would close.
   leaving_ = pointer->signal_leave().connect([this] {
-    if (!menu_.get_visible()) sort_anew();
+    if (menu_.get_visible()) return;
+    keep_bar(false);
+    sort_anew();
   });
   add_controller(pointer);
   menu_.signal_closed().connect([this] { menu_closed_(); });
@@ -65,6 +67,14 @@ void List::show_rows(std::size_t count, std::size_t chosen) {
   count_ = count;
   chosen_ = chosen;
   rows_changed();
+  find_pointer();
+}
+
+void List::find_pointer() {
+  const auto find = [this] {
+    if (const auto clock = get_frame_clock()) clock->request_phase(Gdk::FrameClock::Phase::FLUSH_EVENTS);
+  };
+  Glib::signal_timeout().connect_once(sigc::track_object(find, *this), 100, Glib::PRIORITY_LOW);
 }
 
 void List::fit_rows(int most_height) {
@@ -78,6 +88,15 @@ void List::rest() {
   if (rests_until_ == 0)
     presses::hold_back(*scrolled_.get_child(), [this](GdkEvent*) { return g_get_monotonic_time() < rests_until_; });
   rests_until_ = g_get_monotonic_time() + 7 * G_USEC_PER_SEC / 10;
+  const auto scroll = scrolled_.get_vadjustment();
+  if (scroll->get_upper() > scroll->get_page_size()) keep_bar(true);
+  find_pointer();
+}
+
+void List::keep_bar(bool keep) {
+  Gtk::PolicyType across{}, down{};
+  scrolled_.get_policy(across, down);
+  scrolled_.set_policy(across, keep ? Gtk::PolicyType::ALWAYS : Gtk::PolicyType::AUTOMATIC);
 }
 
 void List::set_rows_height(int height) {

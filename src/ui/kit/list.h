@@ -85,6 +85,11 @@ class List : public Gtk::Box {
   void notice(const char* css_class, const Text& text);
   void follow_scrolling();
   void follow_layout();
+  // GTK looks anew at what lies under a pointer that rests, but only with the next event. That would be the next press,
+  // which would go to the row that was there before, and be lost. This does so once the rows have their places.
+  void find_pointer();
+  // Where the last rows fit, the bar would go, and each row's buttons would move under a pointer that rests.
+  void keep_bar(bool keep);
 
   double page_size_ = 0, upper_ = 0;  // of the last layout
   gint64 rests_until_ = 0;
