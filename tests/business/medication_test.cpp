@@ -73,7 +73,8 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"92/55/22 µg", "morgens", "", "täglich, morgens"},
       {"", "1-0-1, 20 Tropfen zur Nacht", "", "täglich, morgens, abends, nachts"},
       {"1 Tbl.", "morgens und 18 Uhr", "", "täglich, morgens, abends"},
-      {"", "3x täglich 6:00, 10:00, 14:00", "", "täglich, morgens, mittags, abends"},
+      {"", "3x täglich 8:00, 12:00, 16:00", "", "täglich, morgens, mittags, abends"},
+      {"", "6:00, 10:00, 14:00", "", "täglich, morgens, mittags, abends", "6:00, 10:00, 14:00"},
       {"14 IE", "abends um 22 Uhr", "1x täglich", "täglich, abends"},
       {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
@@ -90,6 +91,8 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"", "Mo-Fr 1-0-0", "", "montags, dienstags, mittwochs, donnerstags, freitags, morgens"},
       {"1 Pflaster", "1-0-0", "alle 3 Tage wechseln", "alle 3 Tage, morgens"},
       {"40 mg", "", "jeden 2. Donnerstag", "alle 14 Tage donnerstags, morgens"},
+      {"150 mg", "jeden 1. Sonntag im Monat", "", "alle 28 Tage sonntags, morgens"},
+      {"3 g", "einmalig abends", "", "täglich, abends", "einmalig abends"},
       {"1 Tbl.", "1-0-0", "täglich außer sonntags", "täglich, morgens", "täglich außer sonntags"},
       {"14 IE", "zur Nacht", "Pen alle 4 Wochen wechseln", "täglich, nachts", "Pen alle 4 Wochen wechseln"},
       {"", "1-0-0 nach Dialyse, Blister kommt freitags", "", "täglich, morgens",
@@ -116,6 +119,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"", "jeden 2. Tag 1 Tbl., jeden 2. Tag ½ Tbl.", "", "täglich, morgens"},
       // On demand is its own dose, or else the one before it, or else all.
       {"", "1-0-1 bei Bedarf 1 mehr", "", "täglich, morgens, abends"},
+      {"", "1-0-1 und bei Bedarf", "", "täglich, morgens, abends"},
       {"1 mg", "zur Nacht", "b. B.", ""},
       {"", "bei Bedarf, 1 Tablette", "", ""},
       {"20 Tr.", "bei starken Schmerzen", "max. 4x tgl.", ""},
@@ -410,8 +414,8 @@ TEST_F(MedicationPlan, ATickThatWentWithTheNightIsNoNewDose) {
     const char* now;
     std::size_t pressed;
     bool asks;
-  } cases[] = {{"0-0-0-1", "19:05", 3, "07:00", 3, true},
-               {"0-0-0-1", "18:55", 3, "07:00", 3, false},
+  } cases[] = {{"1-0-1", "17:12", 2, "06:10", 2, true},
+               {"1-0-1", "08:00", 2, "08:00", 2, false},
                {"2x täglich", "22:04", 3, "06:10", 2, true},
                {"2x täglich", "22:04", 3, "06:10", 0, false},
                {"1-0-1", "22:04", 3, "06:10", 2, false}};
@@ -444,6 +448,8 @@ TEST_F(MedicationPlan, WhatIsTakenEveryFewDaysIsDueAgainWhenTheyAreOver) {
                {"1 Tbl. jeden zweiten Tag", 1, false},
                {"jeden 2. Tag 1 Tbl., jeden 2. Tag ½ Tbl.", 1, true},
                {"1 Amp. monatlich", 27, false},
+               {"1 Spritze Do", 1, false},
+               {"1 Spritze Do", 4, true},
                {"1 Spritze alle 14 Tage Do", 7, false},
                {"1 Spritze alle 14 Tage Do", 13, true},
                {"1 Tbl. 1 Woche", 1, true},

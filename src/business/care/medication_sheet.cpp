@@ -241,7 +241,7 @@ base::Result<std::optional<MedicationAdministration>> given_shortly_before(const
       if ((other == slot || any_slot) && given[other] &&
           (!last || last->administered_at < given[other]->administered_at))
         last = given[other];
-    return last && now < second_of(last->administered_at) + std::chrono::hours(12) ? last : std::nullopt;
+    return last && now < second_of(last->administered_at) + std::chrono::hours(16) ? last : std::nullopt;
   });
 }
 

@@ -67,7 +67,7 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
 // Whether it was that day's at all, and not the day before's: it comes more than two hours before its slot.
 base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, base::dates::DateTime now);
 
-// The last dose of that slot, where it is less than twelve hours old: its tick went with the day, and another press may
+// The last dose of that slot, where it is less than 16 hours old: its tick went with the day, and another press may
 // not be a new dose. Where the plan leaves open when that is, and the press comes early, also that of another slot.
 base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
                                                                            std::size_t slot, base::dates::DateTime now);

@@ -37,6 +37,8 @@ std::size_t nearest_slot(minutes time, const PerSlot<bool>& of) {
   return *std::ranges::min_element(places, {}, key);
 }
 
+bool is_near(minutes time, std::size_t slot) { return distance(time, day_slots.at(slot)) < 2h; }
+
 base::dates::Date day_of(std::size_t slot, base::dates::DateTime now) {
   return base::dates::day_of(slot == 0 ? now : now - day_slots.front().from);
 }
@@ -59,7 +61,7 @@ PerSlot<std::optional<Window>> planned(const models::medication::Medication& med
   const minutes time = medication.scheduled_time->since_midnight;
   std::size_t slot = nearest_slot(time, text.slots);
   windows[slot].reset();
-  if (distance(time, day_slots[slot]) >= 2h) slot = nearest_slot(time, free);
+  if (!is_near(time, slot)) slot = nearest_slot(time, free);
   const minutes midnight = midnight_before(time, slot);
   windows[slot] = Window{midnight + std::max(time - 15min, 0min), midnight + std::min<minutes>(time + 16min, 24h),
                          base::dates::format(*medication.scheduled_time)};
@@ -79,8 +81,9 @@ bool is_taken_on(const models::medication::Medication& medication, base::dates::
 
 int days_apart(const models::medication::Medication& medication) {
   const auto text = read(medication);
-  // The last dose may have been late.
-  return text.weekdays.all() ? text.every : text.weekdays.count() == 1 ? std::max(text.every - 6, 1) : 1;
+  if (text.weekdays.all()) return text.every;
+  // The last dose may have been three days late, and one that was given so early is not due again.
+  return text.weekdays.count() == 1 ? std::max(text.every, 7) - 3 : 1;
 }
 
 Understood understood(const models::medication::Medication& medication) {

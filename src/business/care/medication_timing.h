@@ -30,6 +30,9 @@ using PerSlot = std::array<Value, day_slots.size()>;
 // The slot that is nearest to a time of day, among the others only where there is none of these.
 std::size_t nearest_slot(std::chrono::minutes time, const PerSlot<bool>& of);
 
+// Whether a time of day is less than two hours from a slot.
+bool is_near(std::chrono::minutes time, std::size_t slot);
+
 // The day whose dose is meant by a slot at that moment. The day does not end at midnight, but when the morning slot
 // begins; only the morning's dose is the new day's from midnight on.
 base::dates::Date day_of(std::size_t slot, base::dates::DateTime now);

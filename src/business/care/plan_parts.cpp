@@ -230,6 +230,8 @@ class Reader {
     if (ends) end();
     ++at_;
     if (ends) first_ = at_;
+    heard_.more |=
+        ends && (joint.is('+') || joint.means == Means::joint) && is_any(at_, Means::condition, Means::demand);
   }
   bool is_sentence_end() const {
     const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
@@ -271,7 +273,12 @@ class Reader {
     part.has_clear_days = true;  // "jeden Mi"
     part.has_meals |= what.means == Means::meal;
     if (what.means == Means::hours) part.a_day = std::max(part.a_day, 24 / number), comes_every(number / 24);
-    if (what.means == Means::weekday && number > 1) comes_every(number * 7);
+    if (what.means == Means::weekday) {
+      // "jeden 1. Montag im Monat"
+      const Word& span = word(behind_small_words(word(at + 1).is('/') ? at + 2 : at + 1));
+      const bool is_monthly = span.means == Means::days && span.number > 7;
+      comes_every(is_monthly ? span.number : number > 1 ? number * 7 : 0);
+    }
     if (what.means == Means::days || what.means == Means::rhythm) comes_every(number * what.number);
     at_ = is_any(at, Means::hours, Means::days, Means::rhythm, Means::meal) ? at + 1 : at;
   }

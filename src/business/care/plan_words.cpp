@@ -86,7 +86,8 @@ constexpr Row table[] = {
     {Means::from_to, 0, "ab bis vom von seit"},
     {Means::beyond, 0, "über unter à"},
     {Means::leaves_out, 0, "pause pausiert pausieren abgesetzt stopp ruht aussetzen weglassen"},
-    {Means::leaves_out, 0, "dialyse dialysetagen ja nein werktags geraden ungeraden wochendosis"},
+    {Means::leaves_out, 0,
+     "dialyse dialysetagen ja nein werktags geraden ungeraden wochendosis einmalig einmalige einmalgabe"},
     {Means::remark, 0, "hinweis hinweise"},
 
     {Means::joint, 0, "und u sowie plus"},
@@ -275,7 +276,7 @@ class Lexer {
     return (at > 0 &&
             (words[at - 1].means == Means::every ||
              (words[at - 1].means == Means::nothing && !base::text::same_letters(words[at - 1].typed, "um")) ||
-             words[at - 1].is('/'))) ||
+             base::text::same_letters(words[at - 1].typed, "von") || words[at - 1].is('/'))) ||
            (at + 2 < words.size() && words[at + 2].means == Means::nothing);
   }
 

@@ -140,7 +140,7 @@ class Plan {
     // A time of day is the nearest part of it that is still free.
     const PerSlot<bool> named = reading.slots;
     std::vector<std::chrono::minutes> known;
-    for (const Part& part : parts_) {
+    for (Part& part : parts_) {
       if (!counts(part)) continue;
       PerSlot<bool> taken = part.weekdays.any() ? part.slots : reading.slots;
       for (const std::chrono::minutes time : part.times_of_day) {
@@ -149,7 +149,9 @@ class Plan {
         known.push_back(time);
         PerSlot<bool> free;
         std::ranges::transform(taken, free.begin(), std::logical_not());
-        taken[nearest_slot(time, free)] = true;
+        const std::size_t slot = nearest_slot(time, free);
+        taken[slot] = true;
+        part.leaves_out |= !medication_timing::is_near(time, slot);  // the last of "6-10-14-18 Uhr"
       }
       add(taken, reading.slots);
     }
