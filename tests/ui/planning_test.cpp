@@ -297,6 +297,9 @@ TEST_F(PlanningPages, AVisitThatIsDoneHandsNeitherClickNorKeyToTheNextPatients) 
   for (const char* key : {"space", "Down", "Return", "Down", "Return"}) hand.key(key);
   EXPECT_EQ(value("SELECT group_concat(status) FROM deployments"), "erledigt,geplant,geplant");
   until([] { return false; }, std::chrono::seconds(2));
+  hand.key("Down");
+  EXPECT_TRUE(windows().front()->get_focus()->is_ancestor(*all<Gtk::DropDown>()[3]))
+      << "by now, it is meant for the next";
   confirm_first();
   EXPECT_TRUE(shows("21:00 – 23:00"));
 }

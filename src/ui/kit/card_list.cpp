@@ -10,13 +10,19 @@ Cards::Cards() {
   append_to(sheet_, {above_, below_});
   scroll(scrolled_, sheet_);
   sheet_.set_valign(Gtk::Align::START);
-  // From the list itself, GTK would go to its first card, which may lie above the edge. An arrow is often still meant
-  // for the drop-down of the card that has just gone, and would open the next one's.
+  const auto focus = Gtk::EventControllerFocus::create();
+  focus->property_is_focus().signal_changed().connect([this] { rests_since_ = g_get_monotonic_time(); });
+  add_controller(focus);
+  // From the list itself, GTK would go to its first or last card, which may lie beyond the edge, and from one that was
+  // scrolled away, out of the list.
   keyboard::intercept(*this, [this](guint key) {
-    if (!is_focus() || (key != GDK_KEY_Tab && key != GDK_KEY_Down)) return false;
-    return key == GDK_KEY_Down || std::ranges::any_of(cards_, [&](Card* card) {
-             return is_in_sight(card->place) && card->child_focus(Gtk::DirectionType::TAB_FORWARD);
-           });
+    const bool is_arrow = key == GDK_KEY_Down || key == GDK_KEY_Up;
+    if (!(is_focus() || (!selectable_ && scrolled_.is_focus())) || (!is_arrow && key != GDK_KEY_Tab)) return false;
+    // It is still meant for the drop-down of the card that has just gone, and would open the next one's.
+    if (is_arrow && is_focus() && g_get_monotonic_time() - rests_since_ < 2 * G_USEC_PER_SEC) return true;
+    return std::ranges::any_of(cards_, [&](Card* card) {
+      return is_in_sight(card->place) && card->child_focus(Gtk::DirectionType::TAB_FORWARD);
+    });
   });
 }
 

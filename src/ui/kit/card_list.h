@@ -45,6 +45,7 @@ class Cards : public List {
   std::size_t awaited_ = nowhere;  // to be brought into sight once the list has its size
   bool placing_ = false, stands_at_top_ = false;
   double placed_page_ = 0;  // the height in sight when cards were last placed
+  gint64 rests_since_ = 0;  // the keyboard, on the list itself
   Gtk::Box sheet_{Gtk::Orientation::VERTICAL}, above_, below_;
 };
 
