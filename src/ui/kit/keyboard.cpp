@@ -57,6 +57,8 @@ void watch(Gtk::Window& window) {
   window.property_focus_visible().signal_changed().connect(show_focus);
 }
 
+bool is_in_use() { return in_use; }
+
 bool is_in(const Gtk::Widget& widget) {
   const Gtk::Widget* focus = widget.get_root() ? widget.get_root()->get_focus() : nullptr;
   while (focus && focus != &widget) focus = focus->get_parent();

@@ -8,6 +8,7 @@ namespace ui::keyboard {
 // From a key to the next click, the window shows where the keyboard is. GTK alone would hide that after three seconds,
 // and after every key that does not move it.
 void watch(Gtk::Window& window);
+bool is_in_use();  // since the last click
 
 // On the widget or on something within it, also while another window is in front and GTK's own marks of it are gone.
 bool is_in(const Gtk::Widget& widget);

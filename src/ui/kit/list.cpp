@@ -1,5 +1,6 @@
 #include "ui/kit/list.h"
 
+#include "ui/kit/keyboard.h"
 #include "ui/kit/presses.h"
 #include "ui/kit/speech.h"
 
@@ -89,7 +90,7 @@ void List::rest() {
     presses::hold_back(*scrolled_.get_child(), [this](GdkEvent*) { return g_get_monotonic_time() < rests_until_; });
   rests_until_ = g_get_monotonic_time() + 7 * G_USEC_PER_SEC / 10;
   const auto scroll = scrolled_.get_vadjustment();
-  if (scroll->get_upper() > scroll->get_page_size()) keep_bar(true);
+  if (!keyboard::is_in_use() && scroll->get_upper() > scroll->get_page_size()) keep_bar(true);
   find_pointer();
 }
 
