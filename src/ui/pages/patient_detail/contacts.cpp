@@ -50,7 +50,7 @@ class EntryTab : public RecordTab {
   }
 
   const Columns columns_;
-  // Stands beside the title. If the rows moved when it comes or goes, the next click would delete a neighbour.
+  // Stands where there is a line anyhow. If the rows moved when it goes, the next click would delete a neighbour.
   StatusLine status_;
 
  private:
@@ -138,8 +138,8 @@ class AbsencesTab : public EntryTab<PatientAbsence> {
  public:
   explicit AbsencesTab(const AppState& state)
       : EntryTab(state, {{"Von", 12}, {"Bis", 12}, {"Grund", 20}, {"Notiz", 30}}) {
-    // The empty text keeps the line as high while nobody is away.
-    add({row({heading("Abwesenheiten (Urlaub, Klinikaufenthalt, Reha)"), wide(status_)}), row({away_, text({})})});
+    // The empty text keeps the line as high while nobody is away. Beside the long title, messages would need two.
+    add({heading("Abwesenheiten (Urlaub, Klinikaufenthalt, Reha)"), row({away_, wide(status_), text({})})});
     add_form(nullptr, {&from_, &to_, &reason_, &note_}, "Abwesenheit eintragen", "Abwesenheit löschen");
   }
 
