@@ -78,6 +78,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"14 IE", "abends um 22 Uhr", "1x täglich", "täglich, abends"},
       {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
+      {"", "morgens 1, mittags 0, abends 1", "", "täglich, morgens, abends"},
       // Else the usual parts of the day
       {"10 IE", "vor den Mahlzeiten", "", "täglich, morgens, mittags, abends"},
       {"500 mg", "", "alle 8 Std.", "täglich, morgens, mittags, abends"},
@@ -89,6 +90,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       // The days, but only where every word is known
       {"Metex 15 mg", "montags", "1x wöchentlich", "montags, morgens"},
       {"", "Mo-Fr 1-0-0", "", "montags, dienstags, mittwochs, donnerstags, freitags, morgens"},
+      {"", "1-0-0", "von Mo-Sa", "montags, dienstags, mittwochs, donnerstags, freitags, samstags, morgens"},
       {"1 Pflaster", "1-0-0", "alle 3 Tage wechseln", "alle 3 Tage, morgens"},
       {"40 mg", "", "jeden 2. Donnerstag", "alle 14 Tage donnerstags, morgens"},
       {"150 mg", "jeden 1. Sonntag im Monat", "", "alle 28 Tage sonntags, morgens"},
@@ -414,11 +416,10 @@ TEST_F(MedicationPlan, ATickThatWentWithTheNightIsNoNewDose) {
     const char* now;
     std::size_t pressed;
     bool asks;
-  } cases[] = {{"1-0-1", "17:12", 2, "06:10", 2, true},
-               {"1-0-1", "08:00", 2, "08:00", 2, false},
-               {"2x täglich", "22:04", 3, "06:10", 2, true},
-               {"2x täglich", "22:04", 3, "06:10", 0, false},
-               {"1-0-1", "22:04", 3, "06:10", 2, false}};
+  } cases[] = {{"1-0-1", "17:12", 2, "06:10", 2, true},       {"0-1-0", "12:30", 1, "06:10", 1, true},
+               {"alle 3 Tage", "07:30", 0, "06:10", 0, true}, {"1-0-1", "07:30", 0, "06:10", 0, false},
+               {"1-0-1", "08:00", 2, "08:00", 2, false},      {"2x täglich", "22:04", 3, "06:10", 2, true},
+               {"2x täglich", "22:04", 3, "06:10", 0, false}, {"1-0-1", "22:04", 3, "06:10", 2, false}};
   for (const auto& [timing, given, slot, now, pressed, asks] : cases) {
     database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
     const Medication medicine = add({.patient_id = 1, .name = "A", .timing = timing});

@@ -234,14 +234,18 @@ base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_
 base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
                                                                            std::size_t slot, DateTime now) {
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
-    const Doses given = given_on(base::dates::days_after(day_of(slot, now), -1), doses);
-    const bool any_slot = medication_timing::leaves_time_open(medication) && comes_early(medication, slot, now);
+    const Date day = day_of(slot, now);
+    const Doses given = given_on(base::dates::days_after(day, -1), doses);
+    const bool is_early = comes_early(medication, slot, now);
+    const bool any_slot = is_early && medication_timing::leaves_time_open(medication);
+    // What is laid out for the evening comes every 24 hours, too.
+    const std::chrono::hours shortly(!is_due_on(day, medication, doses) ? 24 : is_early ? 20 : 10);
     std::optional<MedicationAdministration> last;
     for (std::size_t other = 0; other < given.size(); ++other)
       if ((other == slot || any_slot) && given[other] &&
           (!last || last->administered_at < given[other]->administered_at))
         last = given[other];
-    return last && now < second_of(last->administered_at) + std::chrono::hours(16) ? last : std::nullopt;
+    return last && now < second_of(last->administered_at) + shortly ? last : std::nullopt;
   });
 }
 

@@ -67,8 +67,9 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
 // Whether it was that day's at all, and not the day before's: it comes more than two hours before its slot.
 base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, base::dates::DateTime now);
 
-// The last dose of that slot, where it is less than 16 hours old: its tick went with the day, and another press may
-// not be a new dose. Where the plan leaves open when that is, and the press comes early, also that of another slot.
+// The last dose of that slot, where it is less than ten hours old: its tick went with the day, and another press may
+// not be a new dose. That is likelier where none is due, or not yet: then it may be older, and where the plan leaves
+// open when that is, also of another slot.
 base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
                                                                            std::size_t slot, base::dates::DateTime now);
 

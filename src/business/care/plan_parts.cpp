@@ -85,7 +85,8 @@ class Reader {
     if (part.every > 1 && part.count > 1 && !part.is_daily) part.leaves_days_open = true, part.every = 0;
     part.leaves_days_open |= heard_.taken_away.is_daily && !part.is_known;  // "nicht täglich"
     part.leaves_out |= heard_.taken_away.has_days() || ((heard_.condition || heard_.demand) && !part.is_known) ||
-                       (heard_.change && part.has_pattern && !part.has_days());  // "1-½-1-½ im Wechsel"
+                       // "1-½-1-½ im Wechsel", "Wechsel nach 72 Std."
+                       (heard_.change && (part.has_pattern || heard_.span) && !part.has_days());
     part.has_limit = heard_.taken_away.count > 0 || heard_.taken_away.is_daily;
     if (in_remark_) part = {.field = field_, .typed = part.typed, .leaves_out = part.has_days()};
   }
@@ -251,10 +252,12 @@ class Reader {
     return word(at).is(')');
   }
 
-  // "ab Montag" and "bis 12.1." change nothing.
+  // "ab Montag" and "bis 12.1." change nothing, but "von Mo-Fr" does.
   void read_from_to() {
     const std::size_t next = behind_small_words(at_ + 1);
-    if (is_any(next, Means::weekday, Means::days)) at_ = next;
+    const bool is_range =
+        is_word(at_, "von") && (means(next + 2) == Means::weekday || means(next + 3) == Means::weekday);
+    if (is_any(next, Means::weekday, Means::days) && !is_range) at_ = next;
     beyond_ = next;
     if (means(next) == Means::number && means(behind_numbers(next)) == Means::times)
       heard_.takes_away = true;  // "bis zu 3x"
@@ -329,11 +332,12 @@ class Reader {
   void read_number() {
     const double number = word(at_).number;
     const bool is_dose = beyond_ != at_;
+    const Word before = word(word(at_ - 1).is(':') ? at_ - 2 : at_ - 1);
     const bool is_each = is_word(at_ - 1, "je");  // "je 3 Tage", and then another dose
     const bool is_per = means(at_ - 2) == Means::times && (word(at_ - 1).is('/') || word(at_ - 1).typed == "in");
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
-    heard_.span |= what.means == Means::days;
+    heard_.span |= what.means == Means::days || what.means == Means::hours;
     part_.leaves_out |= is_each && what.means == Means::days;
     const bool is_rhythm = (what.means == Means::rhythm && number == 14) ||
                            ((what.has_dash || is_per) && is_any(at_, Means::rhythm, Means::days));
@@ -344,6 +348,8 @@ class Reader {
       said().a_day = std::max(said().a_day, 24 / std::max(1, static_cast<int>(number)));
     else if (is_rhythm)
       comes_every(number * what.number);
+    else if (number == 0 && before.means == Means::part_of_day)
+      said().slots.at(static_cast<std::size_t>(before.number)) = false;  // "mittags 0"
     else if (is_dose && !is_any(at_, Means::days, Means::hours, Means::minutes))
       said().doses.push_back({number, is_any(at_, Means::unit, Means::device) ? what.number : 0});
     if (is_rhythm || is_any(at_, Means::times, Means::days, Means::hours, Means::minutes, Means::unit, Means::device))

@@ -166,7 +166,7 @@ class Plan {
       a_day = std::max(a_day, part.a_day);
       count = std::max(count, part.leaves_days_open ? 0 : part.count);
       has_meals |= part.has_meals;
-      is_due |= (part.field > 0 || !part.is_mere_amount) && (!has_on_demand_ || part.has_dose());
+      is_due |= (part.field > 0 || !part.is_mere_amount) && (!has_on_demand_ || part.has_dose() || part.has_days());
       const auto has_another = [&](const Part& one) {
         return one.names_slots() && differ(one.doses, part.doses, one.field == part.field);
       };
