@@ -100,7 +100,7 @@ class Plan {
     if (is_a_guess_ && part.field > 0 && (!part.is_known || part.has_meal) && !part.is_mere_amount)
       return false;  // "1x wöchentich", "mitags", "vor dem Essen"
     if (std::max({part.a_day, part.count, static_cast<int>(part.times_of_day.size())}) > std::ssize(reading.slots))
-      return false;
+      return false;  // "5x täglich"
     if (part.weekdays.any() && part.names_slots() && slots_of(part) != reading.slots)
       return false;  // "Mo morgens, Do abends"
     return !(is_unsure_of_days_ && part.has_days());
