@@ -78,7 +78,8 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"14 IE", "abends um 22 Uhr", "1x täglich", "täglich, abends"},
       {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
-      {"", "morgens 1, mittags 0, abends 1", "", "täglich, morgens, abends"},
+      {"", "morgens 1, mittags 0, abends 0-1", "", "täglich, morgens, abends"},
+      {"", "1 Tbl. morgens, 0 Tbl. mittags, 1 Tbl. abends", "", "täglich, morgens, abends"},
       // Else the usual parts of the day
       {"10 IE", "vor den Mahlzeiten", "", "täglich, morgens, mittags, abends"},
       {"500 mg", "", "alle 8 Std.", "täglich, morgens, mittags, abends"},
@@ -417,7 +418,7 @@ TEST_F(MedicationPlan, ATickThatWentWithTheNightIsNoNewDose) {
     std::size_t pressed;
     bool asks;
   } cases[] = {{"1-0-1", "17:12", 2, "06:10", 2, true},       {"0-1-0", "12:30", 1, "06:10", 1, true},
-               {"alle 3 Tage", "07:30", 0, "06:10", 0, true}, {"1-0-1", "07:30", 0, "06:10", 0, false},
+               {"alle 3 Tage", "07:30", 0, "07:40", 0, true}, {"1-0-1", "07:30", 0, "06:10", 0, false},
                {"1-0-1", "08:00", 2, "08:00", 2, false},      {"2x täglich", "22:04", 3, "06:10", 2, true},
                {"2x täglich", "22:04", 3, "06:10", 0, false}, {"1-0-1", "22:04", 3, "06:10", 2, false}};
   for (const auto& [timing, given, slot, now, pressed, asks] : cases) {

@@ -239,13 +239,14 @@ base::Result<std::optional<MedicationAdministration>> given_shortly_before(const
     const bool is_early = comes_early(medication, slot, now);
     const bool any_slot = is_early && medication_timing::leaves_time_open(medication);
     // What is laid out for the evening comes every 24 hours, too.
-    const std::chrono::hours shortly(!is_due_on(day, medication, doses) ? 24 : is_early ? 20 : 10);
+    const DateTime long_ago = now - std::chrono::hours(is_early ? 20 : 10);
     std::optional<MedicationAdministration> last;
     for (std::size_t other = 0; other < given.size(); ++other)
       if ((other == slot || any_slot) && given[other] &&
           (!last || last->administered_at < given[other]->administered_at))
         last = given[other];
-    return last && now < second_of(last->administered_at) + shortly ? last : std::nullopt;
+    const bool asks = last && (long_ago < second_of(last->administered_at) || !is_due_on(day, medication, doses));
+    return asks ? last : std::nullopt;
   });
 }
 

@@ -68,8 +68,8 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
 base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, base::dates::DateTime now);
 
 // The last dose of that slot, where it is less than ten hours old: its tick went with the day, and another press may
-// not be a new dose. That is likelier where none is due, or not yet: then it may be older, and where the plan leaves
-// open when that is, also of another slot.
+// not be a new dose. That is likelier where none is due, or not yet: then it may be a day old, and where the plan
+// leaves open when that is, also of another slot.
 base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
                                                                            std::size_t slot, base::dates::DateTime now);
 

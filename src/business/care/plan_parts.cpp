@@ -332,11 +332,13 @@ class Reader {
   void read_number() {
     const double number = word(at_).number;
     const bool is_dose = beyond_ != at_;
-    const Word before = word(word(at_ - 1).is(':') ? at_ - 2 : at_ - 1);
-    const bool is_each = is_word(at_ - 1, "je");  // "je 3 Tage", and then another dose
+    const Word before = word(word(at_ - 1).is(':') || word(at_ - 1).is('=') ? at_ - 2 : at_ - 1);
+    const bool is_none = number == 0 && behind_numbers(at_) == at_ + 1;  // and not "0-1"
+    const bool is_each = is_word(at_ - 1, "je");                         // "je 3 Tage", and then another dose
     const bool is_per = means(at_ - 2) == Means::times && (word(at_ - 1).is('/') || word(at_ - 1).typed == "in");
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
+    const std::size_t behind_unit = behind_small_words(what.means == Means::unit ? at_ + 1 : at_);
     heard_.span |= what.means == Means::days || what.means == Means::hours;
     part_.leaves_out |= is_each && what.means == Means::days;
     const bool is_rhythm = (what.means == Means::rhythm && number == 14) ||
@@ -348,8 +350,10 @@ class Reader {
       said().a_day = std::max(said().a_day, 24 / std::max(1, static_cast<int>(number)));
     else if (is_rhythm)
       comes_every(number * what.number);
-    else if (number == 0 && before.means == Means::part_of_day)
+    else if (is_none && before.means == Means::part_of_day)
       said().slots.at(static_cast<std::size_t>(before.number)) = false;  // "mittags 0"
+    else if (is_none && means(behind_unit) == Means::part_of_day)
+      at_ = behind_unit + 1;  // "0 Tbl. mittags"
     else if (is_dose && !is_any(at_, Means::days, Means::hours, Means::minutes))
       said().doses.push_back({number, is_any(at_, Means::unit, Means::device) ? what.number : 0});
     if (is_rhythm || is_any(at_, Means::times, Means::days, Means::hours, Means::minutes, Means::unit, Means::device))
