@@ -78,6 +78,8 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"14 IE", "abends um 22 Uhr", "1x täglich", "täglich, abends"},
       {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
+      {"1 Tbl.", "mo. + abds.", "", "täglich, morgens, abends"},
+      {"1 Tbl.", "x-0-x", "", "täglich, morgens, abends"},
       {"", "morgens 1, mittags 0, abends 0-1", "", "täglich, morgens, abends"},
       {"", "1 Tbl. morgens, 0 Tbl. mittags, 1 Tbl. abends", "", "täglich, morgens, abends"},
       // Else the usual parts of the day
@@ -112,10 +114,12 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"1 Pflaster", "Mo morgens, Do abends", "", "montags, donnerstags, morgens, abends", "Mo morgens«, »Do abends"},
       // Those of one dose do not hold for another.
       {"", "1 Tbl., sonntags ½", "", "täglich, morgens"},
+      {"1 Tbl.", "Mo-Fr 1, Sa/So ½", "", "täglich, morgens", "Sa/So"},
       {"", "0,25 mg montags, nach 4 Wochen 0,5 mg", "", "täglich, morgens", "montags"},
       {"4 Tbl.", "1-0-0 montags", "", "montags, morgens"},
       {"20.000", "Sonntags 1", "", "sonntags, morgens"},
       {"15 mg", "1x/7 Tage", "", "alle 7 Tage, morgens"},
+      {"25 µg/h", "1 Pflaster/72 h", "", "alle 3 Tage, morgens"},
       {"1 Tbl.", "abends", "Mo, Mi, Fr ½", "täglich, abends", "Mo, Mi, Fr"},
       {"12-0-8 IE", "", "1 Pen montags", "täglich, morgens, abends", "Pen montags"},
       {"10 mg", "morgens, Mo Mi Fr auch mittags", "", "täglich, morgens, mittags", "Mo Mi Fr auch mittags"},

@@ -11,6 +11,7 @@ namespace {
 
 using plan_words::Means, plan_words::Word;
 
+constexpr double patch = 4;    // a unit
 constexpr double marked = -1;  // the "1" of "1-0-0" beside "4 Tabletten"
 
 class Reader {
@@ -125,6 +126,9 @@ class Reader {
       case Means::part_of_day:
         if (!part.has_pattern) part.slots.at(static_cast<std::size_t>(one.number)) = true;
         heard_.time = true;
+        break;
+      case Means::times:
+        if (read_pattern()) return;
         break;
       case Means::meals:
         part.has_meals = true;
@@ -290,7 +294,7 @@ class Reader {
     said().every = std::max(said().every, static_cast<int>(days));
   }
 
-  // "1-0-½", "12 IE-0-8 IE" and "1--1", but also "1/0/1" and "1 0 1 0"
+  // "1-0-½", "12 IE-0-8 IE", "x-0-x" and "1--1", but also "1/0/1" and "1 0 1 0"
   bool read_pattern() {
     for (const char joint : {'-', '/', ' '}) {
       Doses doses;
@@ -298,8 +302,9 @@ class Reader {
       do {
         const bool in_brackets = joint == '-' && word(at).is('(');  // "1-(1)-1": on demand
         if (in_brackets) ++at;
-        if (means(at) == Means::number) {
-          doses.push_back({in_brackets ? 0 : word(at).number});
+        const bool is_cross = joint == '-' && means(at) == Means::times;
+        if (means(at) == Means::number || is_cross) {
+          doses.push_back({in_brackets ? 0 : is_cross ? 1 : word(at).number});
           ++at;
           if (in_brackets && word(at).is(')')) ++at;
           if (joint != ' ' && means(at) == Means::unit) doses.back().unit = word(at++).number;
@@ -335,19 +340,22 @@ class Reader {
     const Word before = word(word(at_ - 1).is(':') || word(at_ - 1).is('=') ? at_ - 2 : at_ - 1);
     const bool is_none = number == 0 && behind_numbers(at_) == at_ + 1;  // and not "0-1"
     const bool is_each = is_word(at_ - 1, "je");                         // "je 3 Tage", and then another dose
-    const bool is_per = means(at_ - 2) == Means::times && (word(at_ - 1).is('/') || word(at_ - 1).typed == "in");
+    const Word& per = word(word(at_ - 2).is('.') ? at_ - 3 : at_ - 2);
+    const bool is_per = (per.means == Means::times || (per.means == Means::unit && per.number == patch)) &&
+                        (word(at_ - 1).is('/') || word(at_ - 1).typed == "in");
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
     const std::size_t behind_unit = behind_small_words(what.means == Means::unit ? at_ + 1 : at_);
     heard_.span |= what.means == Means::days || what.means == Means::hours;
-    part_.leaves_out |= is_each && what.means == Means::days;
+    part_.leaves_out |= (is_each && what.means == Means::days) ||
+                        (!is_per && what.means == Means::hours && what.number == 0 && number > 24);  // "72 h"
     const bool is_rhythm = (what.means == Means::rhythm && number == 14) ||
                            ((what.has_dash || is_per) && is_any(at_, Means::rhythm, Means::days));
     const bool is_a_day = what.is('/') && means(at_ + 1) == Means::days;  // "3/Tag"
     if ((what.means == Means::times || is_a_day) && is_dose)
       said().count = std::max({said().count, 1, static_cast<int>(number)});
-    else if (what.means == Means::hours && what.number == 1)  // "8-stündlich"
-      said().a_day = std::max(said().a_day, 24 / std::max(1, static_cast<int>(number)));
+    else if (what.means == Means::hours && (what.number == 1 || is_per))  // "8-stündlich", "1 Pflaster/72 h"
+      said().a_day = std::max(said().a_day, 24 / std::max(1, static_cast<int>(number))), comes_every(number / 24);
     else if (is_rhythm)
       comes_every(number * what.number);
     else if (is_none && before.means == Means::part_of_day)

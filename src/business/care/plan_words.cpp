@@ -19,10 +19,10 @@ struct Row {
 
 constexpr Row table[] = {
     {Means::part_of_day, 0,
-     "morgens morgends morgen morg mgs früh frühe frühs frühmorgens frühstück vormittags vormittag aufstehen "
+     "morgens morgends morgen morg mrg mgs früh frühe frühs frühmorgens frühstück vormittags vormittag aufstehen "
      "aufwachen"},
     {Means::part_of_day, 1, "mittags mittag mitt nachmittags nachmittag"},
-    {Means::part_of_day, 2, "abends abend abens abds abendbrot spät"},
+    {Means::part_of_day, 2, "abends abend abens abds abd abendbrot spät"},
     {Means::part_of_day, 3, "nachts nacht zn nachtruhe mitternacht"},
     {Means::bedtime, 3, "schlafengehen schlafengehn schlafen bett zubettgehen bettgehen einschlafen"},
     {Means::o_clock, 0, "uhr"},
@@ -224,7 +224,7 @@ class Lexer {
         return take_word(size - first);
       }
     // The dash of "14-tägig" and "2-mal" is none between two doses.
-    const bool has_dash = words.size() > 1 && words.back().is('-') && words.back().end() == rest_.data() &&
+    const bool has_dash = size > 1 && words.size() > 1 && words.back().is('-') && words.back().end() == rest_.data() &&
                           words.end()[-2].means == Means::number && words.end()[-2].end() == words.back().typed.data();
     if (has_dash) words.pop_back();
     take(size, known.means, known.number);
@@ -294,6 +294,23 @@ class Lexer {
           words[at].number = is(at, "mo") ? 0 : 1;
           words[evening].number = 2;
         }
+    }
+    // So does "mo. + abds.", but not "Mo, abends" and "Di u. Mi + abends".
+    const auto is_clear_day = [](const Word& one) {
+      return one.means == Means::weekday && one.number != 0 && one.number != 2;
+    };
+    if (std::ranges::any_of(words, is_clear_day)) return;
+    enum { nothing, part_of_day, joint } behind = nothing;
+    for (std::size_t at = words.size(); at-- > 0;) {
+      Word& one = words[at];
+      if (behind == joint && (is(at, "mo") || is(at, "mi")))
+        one.means = Means::part_of_day, one.number = is(at, "mo") ? 0 : 1;
+      if (one.means == Means::part_of_day)
+        behind = part_of_day;
+      else if (behind == part_of_day && (one.means == Means::joint || one.is('+') || one.is('/')))
+        behind = joint;
+      else if (one.means != Means::nothing && !one.is('.'))
+        behind = nothing;
     }
   }
 

@@ -108,12 +108,13 @@ class Plan {
 
   void read_days() {
     std::bitset<7> weekdays;
-    bool is_sure = false;
+    bool is_sure = false, is_besides_daily = false;
     for (Part& part : parts_) {
       is_sure |= part.has_clear_days || part.names_slots() || part.every > 1;
       const auto is_other = [&](const Part& one) { return is_besides(one, part); };
       if (!part.is_known || (part.has_pattern && part.doses.empty())) continue;  // "Di-So 0-0-0"
       if (const auto other = std::ranges::find_if(parts_, is_other); other != parts_.end()) {
+        is_besides_daily |= part.weekdays.any();
         part.leaves_days_open |= part.has_days() && (have_two_times(*other, part) || other->field != part.field ||
                                                      (&*other > &part && other->every < 2));
         continue;
@@ -121,6 +122,7 @@ class Plan {
       weekdays |= part.weekdays;
       if (part.every > 1) reading.every = reading.every > 1 ? std::min(reading.every, part.every) : part.every;
     }
+    if (is_besides_daily) weekdays.reset();  // "1 Tbl." and "Mo-Fr 1, Sa/So ½"
     // Alone, "Mo", "Mi" and "Fr" may be "morgens", "mittags" and "früh". "Montags" and "täglich" cannot both be true.
     const bool may_be_slots =
         weekdays.any() && !is_sure && ((weekdays & ~std::bitset<7>(0b101)).none() || weekdays == 0b10000);
