@@ -76,6 +76,8 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"", "3x täglich 8:00, 12:00, 16:00", "", "täglich, morgens, mittags, abends"},
       {"", "6:00, 10:00, 14:00", "", "täglich, morgens, mittags, abends", "6:00, 10:00, 14:00"},
       {"14 IE", "abends um 22 Uhr", "1x täglich", "täglich, abends"},
+      {"14 IE", "abends, 22 Uhr", "", "täglich, abends"},
+      {"1 Tbl.", "um 8 u. um 20 Uhr", "", "täglich, morgens, abends"},
       {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
       {"1 Tbl.", "mo. + abds.", "", "täglich, morgens, abends"},
@@ -115,6 +117,8 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       // Those of one dose do not hold for another.
       {"", "1 Tbl., sonntags ½", "", "täglich, morgens"},
       {"1 Tbl.", "Mo-Fr 1, Sa/So ½", "", "täglich, morgens", "Sa/So"},
+      {"100 µg", "1-0-0", "Sa/So ½", "täglich, morgens", "Sa/So"},
+      {"10 mg", "1-0-0", "Mo zusätzlich 1 mittags", "täglich, morgens, mittags", "Mo zusätzlich 1 mittags"},
       {"", "0,25 mg montags, nach 4 Wochen 0,5 mg", "", "täglich, morgens", "montags"},
       {"4 Tbl.", "1-0-0 montags", "", "montags, morgens"},
       {"20.000", "Sonntags 1", "", "sonntags, morgens"},
@@ -127,6 +131,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       // On demand is its own dose, or else the one before it, or else all.
       {"", "1-0-1 bei Bedarf 1 mehr", "", "täglich, morgens, abends"},
       {"", "1-0-1 und bei Bedarf", "", "täglich, morgens, abends"},
+      {"1 Tbl.", "morgens, abends bei Bedarf", "", "täglich, morgens"},
       {"1 mg", "zur Nacht", "b. B.", ""},
       {"", "bei Bedarf, 1 Tablette", "", ""},
       {"20 Tr.", "bei starken Schmerzen", "max. 4x tgl.", ""},

@@ -71,6 +71,7 @@ class Reader {
       ++first;
     while (last > first && is_amount(last - 1) && (!word(last - 1).is(')') || is_amount(last - 2))) --last;
     part.is_mere_amount = first == last;
+    if (part.is_mere_amount && part.leaves_out) first = first_, last = std::min(at_, words_.size());
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
@@ -78,6 +79,7 @@ class Reader {
     if (std::ssize(part.doses) > times && !heard_.sum && differ(part.doses, part.doses, false)) part.is_known = false;
     if (heard_.complaint && !heard_.condition) part.is_known = false;  // "montags RR"
     if (heard_.change && part.every > 7) part.is_known = false;        // a bottle or an ampoule
+    part.is_more = heard_.more;
     if (heard_.more && part.doses.empty()) part.doses.emplace_back();
     part.is_on_demand = all_on_demand_ || (part.is_known && (heard_.demand || (heard_.condition && heard_.complaint)));
     part.is_complaint = part.is_on_demand && !all_on_demand_ && !heard_.demand;
@@ -224,23 +226,37 @@ class Reader {
     follows_date_ = false;
     bool ends = joint.is(';') || joint.is('!') || joint.is('\n') || (joint.is('.') && is_sentence_end());
     if (joint.is(',') || joint.is('+') || joint.is('&') || joint.means == Means::joint) {
-      const bool is_sum = joint.is('+') && means(at_ + 1) == Means::number;
+      const bool is_sum = joint.is('+') && means(at_ + 1) == Means::number && !word(at_ + 2).is('-');
       heard_.sum |= is_sum;
-      ends = !goes_on_with_time() && !is_sum;
-      heard_.time = false;
+      ends = (!goes_on_with_time() || (joint.is(',') && is_on_demand_up_to_joint())) && !is_sum;
+      heard_.time &= joint.is(',') && is_late(at_ - 1) && is_late(at_ + 1);  // "abends, 22 Uhr" is one dose
     }
+    const bool is_more = joint.is('+') || joint.is('/') || joint.means == Means::joint;
+    const bool is_more_on_demand = is_more && is_any(at_ + 1, Means::condition, Means::demand);
+    ends |= is_more_on_demand && part_.has_dose();
     if (joint.is('(')) ends = stands_apart_ = !is_known_up_to_bracket();
     if (joint.is(')')) ends = std::exchange(stands_apart_, false);
     if (joint.is('<') || joint.is('>')) beyond_ = at_ + 1;
     if (ends) end();
     ++at_;
     if (ends) first_ = at_;
-    heard_.more |=
-        ends && (joint.is('+') || joint.means == Means::joint) && is_any(at_, Means::condition, Means::demand);
+    heard_.more |= ends && is_more_on_demand;
   }
   bool is_sentence_end() const {
     const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
     return at_ > 0 && word(at_ - 1).typed.size() > 3 && next >= 'A' && next <= 'Z';
+  }
+  // "morgens, abends bei Bedarf"
+  bool is_on_demand_up_to_joint() const {
+    std::size_t at = at_ + 1;
+    while (at < words_.size() && !word(at).is(',') && !word(at).is(';') && !is_any(at, Means::joint, Means::demand))
+      ++at;
+    return means(at) == Means::demand;
+  }
+  // An evening's or a night's, as the clock time behind it may be, too.
+  bool is_late(std::size_t at) const {
+    return (means(at) == Means::part_of_day && word(at).number >= 2) ||
+           (means(at) == Means::time && word(at).number >= 17 * 60);
   }
   // "montags 8:00, 18:00"
   bool goes_on_with_time() const {
@@ -296,7 +312,7 @@ class Reader {
 
   // "1-0-½", "12 IE-0-8 IE", "x-0-x" and "1--1", but also "1/0/1" and "1 0 1 0"
   bool read_pattern() {
-    for (const char joint : {'-', '/', ' '}) {
+    for (const char joint : {'-', '/', '+', ' '}) {
       Doses doses;
       std::size_t at = at_;
       do {
@@ -319,7 +335,8 @@ class Reader {
       if (doses.size() < 3 || is_strength) continue;
 
       Part& part = said();
-      if (part.has_pattern) part.is_known = false;  // "1-0-0 So 0-1-0"
+      if (part.has_pattern) part.is_known = false;                                            // "1-0-0 So 0-1-0"
+      part.leaves_out |= joint == '-' && word(at).is('-') && means(at + 1) == Means::number;  // more than a day has
       if (!std::exchange(part.has_pattern, true)) part.slots = {};
       for (std::size_t slot = 0; slot < doses.size(); ++slot) {
         if (doses[slot].number == 0) continue;
@@ -349,7 +366,7 @@ class Reader {
     heard_.span |= what.means == Means::days || what.means == Means::hours;
     part_.leaves_out |= (is_each && what.means == Means::days) ||
                         (!is_per && what.means == Means::hours && what.number == 0 && number > 24);  // "72 h"
-    const bool is_rhythm = (what.means == Means::rhythm && number == 14) ||
+    const bool is_rhythm = (what.means == Means::rhythm && (number == 14 || is_word(at_, "tägig"))) ||
                            ((what.has_dash || is_per) && is_any(at_, Means::rhythm, Means::days));
     const bool is_a_day = what.is('/') && means(at_ + 1) == Means::days;  // "3/Tag"
     if ((what.means == Means::times || is_a_day) && is_dose)

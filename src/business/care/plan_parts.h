@@ -39,6 +39,7 @@ struct Part {
   bool leaves_days_open = false;  // "2x wöchentlich"
 
   bool is_on_demand = false;
+  bool is_more = false;         // than the regular dose
   bool is_complaint = false;    // on demand by "bei Schmerzen" alone, which may also be why it is taken
   bool has_limit = false;       // "max. 3x täglich"
   bool is_mere_amount = false;  // "2 Tabletten"

@@ -87,7 +87,8 @@ constexpr Row table[] = {
     {Means::beyond, 0, "über unter à"},
     {Means::leaves_out, 0, "pause pausiert pausieren abgesetzt stopp ruht aussetzen weglassen"},
     {Means::leaves_out, 0,
-     "dialyse dialysetagen ja nein werktags geraden ungeraden wochendosis einmalig einmalige einmalgabe"},
+     "dialyse dialysetagen ja nein werktags gerade geraden ungerade ungeraden alternierend wochendosis einmalig "
+     "einmalige einmalgabe"},
     {Means::remark, 0, "hinweis hinweise"},
 
     {Means::joint, 0, "und u sowie plus"},
@@ -261,7 +262,9 @@ class Lexer {
       Word& one = words[at];
       const Word next = at + 1 < words.size() ? words[at + 1] : Word{.means = Means::sign};
       if (one.means != Means::number) {
-        is_listed &= one.means == Means::joint || one.is('-') || one.is(',') || one.is('/') || one.is('+');
+        // "um 8 u. um 20 Uhr"
+        is_listed &= is_joint(one) || one.is('.') ||
+                     (one.means == Means::nothing && at > 0 && (is_joint(words[at - 1]) || words[at - 1].is('.')));
         continue;
       }
       const auto time = minutes_of(one.typed);
@@ -270,6 +273,9 @@ class Lexer {
       is_listed = time && (next.means == Means::o_clock || (*time >= 5 * 60 && (is_hour || has_minutes || is_listed)));
       if (is_listed) one.means = Means::time, one.number = *time;
     }
+  }
+  static bool is_joint(const Word& one) {
+    return one.means == Means::joint || one.is('-') || one.is(',') || one.is('/') || one.is('+');
   }
   // "alle 8 h", "nach 8 h", "9,5 mg/24 h", "8 h nach …"
   bool is_span(std::size_t at) const {
@@ -287,7 +293,9 @@ class Lexer {
     };
     for (std::size_t evening = 1; evening < words.size(); ++evening) {
       if (!is(evening, "ab")) continue;
-      if (evening + 1 < words.size() && words[evening + 1].means != Means::sign && !is(evening + 1, "je")) continue;
+      const std::size_t next =
+          evening + 1 < words.size() && words[evening + 1].means == Means::number ? evening + 2 : evening + 1;
+      if (next < words.size() && words[next].means != Means::sign && !is(next, "je")) continue;
       for (std::size_t at = 0; at < evening; ++at)
         if (is(at, "mo") || is(at, "mi")) {
           words[at].means = words[evening].means = Means::part_of_day;

@@ -57,8 +57,15 @@ PerSlot<bool> slots_of(const Part& part) {
 bool is_besides(const Part& one, const Part& other) {
   const bool in_one_field = one.field == other.field;
   const bool are_two = (!one.doses.empty() && !other.doses.empty()) || have_two_times(one, other);
+  // "1-0-0" and "Sa/So ½", but "½ Tbl." and "1-0-0 montags" are one.
+  const auto is_fraction = [](const plan_parts::Dose& dose) { return dose.number < 1; };
+  const bool has_fraction =
+      one.has_pattern && !other.has_pattern && !one.doses.empty() && !other.doses.empty() &&
+      one.doses.front().number != other.doses.front().number &&
+      (std::ranges::any_of(one.doses, is_fraction) || std::ranges::any_of(other.doses, is_fraction));
   return &one != &other && one.weekdays.none() &&
-         ((in_one_field && are_two && one.says_how_often() && one.every < 2) ||
+         (has_fraction || (other.is_more && one.says_how_often()) ||
+          (in_one_field && are_two && one.says_how_often() && one.every < 2) ||
           differ(one.doses, other.doses, in_one_field));
 }
 
