@@ -11,7 +11,7 @@ Cards::Cards() {
   scroll(scrolled_, sheet_);
   sheet_.set_valign(Gtk::Align::START);
   const auto focus = Gtk::EventControllerFocus::create();
-  focus->property_is_focus().signal_changed().connect([this] { rests_since_ = g_get_monotonic_time(); });
+  resting_ = focus->property_is_focus().signal_changed().connect([this] { rests_since_ = g_get_monotonic_time(); });
   add_controller(focus);
   // From the list itself, GTK would go to its first or last card, which may lie beyond the edge, and from one that was
   // scrolled away, out of the list.
@@ -25,6 +25,8 @@ Cards::Cards() {
     });
   });
 }
+
+Cards::~Cards() { resting_.disconnect(); }
 
 void Cards::rows_changed() {
   std::size_t worked_on = nowhere;

@@ -18,6 +18,7 @@ class Cards : public List {
 
  protected:
   Cards();
+  ~Cards() override;
   virtual Item make_card(std::size_t place) = 0;
 
   // A card that can stand at the upper edge however little follows it, and stays there until somebody scrolls.
@@ -44,8 +45,9 @@ class Cards : public List {
   int usual_height_ = 0;
   std::size_t awaited_ = nowhere;  // to be brought into sight once the list has its size
   bool placing_ = false, stands_at_top_ = false;
-  double placed_page_ = 0;  // the height in sight when cards were last placed
-  gint64 rests_since_ = 0;  // the keyboard, on the list itself
+  double placed_page_ = 0;    // the height in sight when cards were last placed
+  gint64 rests_since_ = 0;    // the keyboard, on the list itself
+  sigc::connection resting_;  // the keyboard also leaves a list that is on its way out
   Gtk::Box sheet_{Gtk::Orientation::VERTICAL}, above_, below_;
 };
 
