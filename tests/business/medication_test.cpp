@@ -81,6 +81,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
       {"1 Tbl.", "mo. + abds.", "", "täglich, morgens, abends"},
+      {"1 Pflaster", "Mo, Do, altes Pflaster ab", "", "montags, donnerstags, morgens"},
       {"1 Tbl.", "x-0-x", "", "täglich, morgens, abends"},
       {"", "morgens 1, mittags 0, abends 0-1", "", "täglich, morgens, abends"},
       {"", "1 Tbl. morgens, 0 Tbl. mittags, 1 Tbl. abends", "", "täglich, morgens, abends"},

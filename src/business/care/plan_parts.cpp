@@ -1,6 +1,7 @@
 #include "business/care/plan_parts.h"
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/text.h"
@@ -48,7 +49,8 @@ class Reader {
 
   void begin() {
     part_ = {.field = field_};
-    heard_ = {};
+    heard_.clear();
+    taken_away_ = {};
     first_ = at_;
   }
 
@@ -70,33 +72,44 @@ class Reader {
            !(means(first) == Means::number && is_any(behind_numbers(first), Means::times, Means::days, Means::hours)))
       ++first;
     while (last > first && is_amount(last - 1) && (!word(last - 1).is(')') || is_amount(last - 2))) --last;
-    part.is_mere_amount = first == last;
-    if (part.is_mere_amount && part.leaves_out) first = first_, last = std::min(at_, words_.size());
+    if (first == last && part.leaves_out) first = first_, last = std::min(at_, words_.size());
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
     const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
-    if (std::ssize(part.doses) > times && !heard_.sum && differ(part.doses, part.doses, false)) part.is_known = false;
-    if (heard_.complaint && !heard_.condition) part.is_known = false;  // "montags RR"
-    if (heard_.change && part.every > 7) part.is_known = false;        // a bottle or an ampoule
-    part.is_more = heard_.more;
-    if (heard_.more && part.doses.empty()) part.doses.emplace_back();
-    part.is_on_demand = all_on_demand_ || (part.is_known && (heard_.demand || (heard_.condition && heard_.complaint)));
-    part.is_complaint = part.is_on_demand && !all_on_demand_ && !heard_.demand;
+    if (std::ssize(part.doses) > times && !heard(Means::joint) && differ(part.doses, part.doses, false))
+      part.is_known = false;
+    if (heard(Means::complaint) && !heard(Means::condition)) part.is_known = false;  // "montags RR"
+    if (heard(Means::change) && part.every > 7) part.is_known = false;               // a bottle or an ampoule
+    part.is_more = heard(Means::more);
+    if (part.is_more && part.doses.empty()) part.doses.emplace_back();
+    part.is_on_demand =
+        all_on_demand_ ||
+        (part.is_known && (heard(Means::demand) || (heard(Means::condition) && heard(Means::complaint))));
+    part.is_complaint = part.is_on_demand && !all_on_demand_ && !heard(Means::demand);
 
     if (part.is_daily) part.a_day = std::max(part.a_day, part.count);
     if (part.every > 1 && part.count > 1 && !part.is_daily) part.leaves_days_open = true, part.every = 0;
-    part.leaves_days_open |= heard_.taken_away.is_daily && !part.is_known;  // "nicht täglich"
-    part.leaves_out |= heard_.taken_away.has_days() || ((heard_.condition || heard_.demand) && !part.is_known) ||
+    part.leaves_days_open |= taken_away_.is_daily && !part.is_known;  // "nicht täglich"
+    part.leaves_out |= taken_away_.has_days() ||
+                       ((heard(Means::condition) || heard(Means::demand)) && !part.is_known) ||
                        // "1-½-1-½ im Wechsel", "Wechsel nach 72 Std."
-                       (heard_.change && (part.has_pattern || heard_.span) && !part.has_days());
-    part.has_limit = heard_.taken_away.count > 0 || heard_.taken_away.is_daily;
+                       (heard(Means::change) && (part.has_pattern || heard(Means::days)) && !part.has_days());
+    part.has_limit = taken_away_.count > 0 || taken_away_.is_daily;
     if (in_remark_) part = {.field = field_, .typed = part.typed, .leaves_out = part.has_days()};
   }
   bool is_amount(std::size_t at) const { return is_any(at, Means::number, Means::unit, Means::sign); }
 
+  // "05.01.2027 um" 8 Uhr
+  bool follows_date() const {
+    std::size_t before = at_ - 1;
+    while (means(before) == Means::nothing) --before;
+    return means(before) == Means::date;
+  }
+
   // What "nicht" takes away is read all the same.
-  Part& said() { return heard_.takes_away ? heard_.taken_away : part_; }
+  Part& said() { return heard(Means::without) ? taken_away_ : part_; }
+  bool heard(Means some) const { return heard_.contains(some); }
 
   void read_word() {
     const Word& one = word(at_);
@@ -118,16 +131,16 @@ class Reader {
         break;
       case Means::time:
         // "abends um 21 Uhr" and "8 Uhr morgens" are one dose; "vom 5.1. um 8 Uhr an" is none.
-        if (!heard_.time && !follows_date_ &&
+        if (!heard(Means::part_of_day) && !follows_date() &&
             means(means(at_ + 1) == Means::o_clock ? at_ + 2 : at_ + 1) != Means::part_of_day)
           part.times_of_day.emplace_back(static_cast<int>(one.number));
         break;
       case Means::bedtime:
-        if (heard_.time) break;
+        if (heard(Means::part_of_day)) break;
         [[fallthrough]];
       case Means::part_of_day:
         if (!part.has_pattern) part.slots.at(static_cast<std::size_t>(one.number)) = true;
-        heard_.time = true;
+        heard_.insert(Means::part_of_day);
         break;
       case Means::times:
         if (read_pattern()) return;
@@ -147,7 +160,7 @@ class Reader {
         if (at_ == first_ || (part.count == 0 && is_word(at_ + 1, "nach")))
           part_.is_known = false;
         else if (one.number > 1 && part.count == 0 &&
-                 (heard_.span || part.doses.empty() ||
+                 (heard(Means::days) || part.doses.empty() ||
                   std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 1; })))
           part.leaves_days_open = true;
         else
@@ -156,26 +169,21 @@ class Reader {
       case Means::condition:
       case Means::demand:
         // "1-0-1 bei Bedarf 1 mehr"
-        if (!heard_.demand && !heard_.condition && !part_.doses.empty() && part_.says_how_often()) end();
-        (one.means == Means::demand ? heard_.demand : heard_.condition) = true;
-        break;
+        if (!heard(Means::demand) && !heard(Means::condition) && !part_.doses.empty() && part_.says_how_often()) end();
+        [[fallthrough]];
       case Means::complaint:
-        heard_.complaint = true;
-        break;
       case Means::change:
-        heard_.change = true;
-        break;
       case Means::more:
-        heard_.more = true;
+        heard_.insert(one.means);
         break;
       case Means::without:
         if (means(at_ + 1) != Means::more) part_.is_known = false;  // "nicht mehr als"
         [[fallthrough]];
       case Means::at_most:
-        heard_.takes_away = true;
+        heard_.insert(Means::without);
         break;
       case Means::instead:
-        heard_.takes_away = false;
+        heard_.erase(Means::without);
         break;
       case Means::from_to:
         read_from_to();
@@ -192,13 +200,12 @@ class Reader {
         [[fallthrough]];
       case Means::device:
       case Means::unknown:
-        if (means(at_ - 1) == Means::without) heard_.takes_away = false;  // "nicht zerkleinern 1-0-1"
+        if (means(at_ - 1) == Means::without) heard_.erase(Means::without);  // "nicht zerkleinern 1-0-1"
         part_.is_known = false;
         break;
       default:
         break;
     }
-    follows_date_ = one.means == Means::date || (follows_date_ && one.means == Means::nothing);
     ++at_;
   }
 
@@ -223,13 +230,13 @@ class Reader {
   void read_joint() {
     if (at_ == 0 && read_pattern()) return;
     const Word& joint = word(at_);
-    follows_date_ = false;
     bool ends = joint.is(';') || joint.is('!') || joint.is('\n') || (joint.is('.') && is_sentence_end());
     if (joint.is(',') || joint.is('+') || joint.is('&') || joint.means == Means::joint) {
       const bool is_sum = joint.is('+') && means(at_ + 1) == Means::number && !word(at_ + 2).is('-');
-      heard_.sum |= is_sum;
+      if (is_sum) heard_.insert(Means::joint);
       ends = (!goes_on_with_time() || (joint.is(',') && is_on_demand_up_to_joint())) && !is_sum;
-      heard_.time &= joint.is(',') && is_late(at_ - 1) && is_late(at_ + 1);  // "abends, 22 Uhr" is one dose
+      // "abends, 22 Uhr" is one dose.
+      if (!joint.is(',') || !is_late(at_ - 1) || !is_late(at_ + 1)) heard_.erase(Means::part_of_day);
     }
     const bool is_more = joint.is('+') || joint.is('/') || joint.means == Means::joint;
     const bool is_more_on_demand = is_more && is_any(at_ + 1, Means::condition, Means::demand);
@@ -240,7 +247,7 @@ class Reader {
     if (ends) end();
     ++at_;
     if (ends) first_ = at_;
-    heard_.more |= ends && is_more_on_demand;
+    if (ends && is_more_on_demand) heard_.insert(Means::more);
   }
   bool is_sentence_end() const {
     const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
@@ -280,7 +287,7 @@ class Reader {
     if (is_any(next, Means::weekday, Means::days) && !is_range) at_ = next;
     beyond_ = next;
     if (means(next) == Means::number && means(behind_numbers(next)) == Means::times)
-      heard_.takes_away = true;  // "bis zu 3x"
+      heard_.insert(Means::without);  // "bis zu 3x"
   }
 
   // "alle 3 Tage", "jeden 2. Montag", "alle 8 Stunden", "jede Mahlzeit"
@@ -363,7 +370,7 @@ class Reader {
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
     const std::size_t behind_unit = behind_small_words(what.means == Means::unit ? at_ + 1 : at_);
-    heard_.span |= what.means == Means::days || what.means == Means::hours;
+    if (is_any(at_, Means::days, Means::hours)) heard_.insert(Means::days);
     part_.leaves_out |= (is_each && what.means == Means::days) ||
                         (!is_per && what.means == Means::hours && what.number == 0 && number > 24);  // "72 h"
     const bool is_rhythm = (what.means == Means::rhythm && (number == 14 || is_word(at_, "tägig"))) ||
@@ -383,7 +390,7 @@ class Reader {
       said().doses.push_back({number, is_any(at_, Means::unit, Means::device) ? what.number : 0});
     if (is_rhythm || is_any(at_, Means::times, Means::days, Means::hours, Means::minutes, Means::unit, Means::device))
       ++at_;
-    heard_.time = false;
+    heard_.erase(Means::part_of_day);
   }
 
   // "Mo-Fr" names all between, "Mo-Mi-Fr" and "Mo, Do" do not.
@@ -413,17 +420,12 @@ class Reader {
   std::size_t beyond_ = static_cast<std::size_t>(-1);  // where a number is no dose, as in "über 180"
   bool stands_apart_ = false;                          // in brackets
   bool all_on_demand_ = false, in_remark_ = false;     // up to the end of the text
-  bool follows_date_ = false;
 
   Part part_;
-  struct {
-    bool demand = false, condition = false, complaint = false, more = false, change = false;
-    bool span = false;        // "5 Tage"
-    bool sum = false;         // "4 IE + 6 IE"
-    bool time = false;        // right before this place
-    bool takes_away = false;  // behind "nicht"
-    Part taken_away;
-  } heard_;  // in this part
+  Part taken_away_;  // behind "nicht"
+  // In this part. Of those with other uses: `part_of_day` right before this place, `without` up to it, `days` with a
+  // number, as in "5 Tage", and `joint` between two doses, as in "4 IE + 6 IE".
+  std::set<Means> heard_;
 };
 
 }  // namespace

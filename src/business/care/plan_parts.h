@@ -21,7 +21,7 @@ bool differ(const Doses& some, const Doses& others, bool in_one_field);
 
 struct Part {
   int field = 0;
-  std::string_view typed;
+  std::string_view typed;  // empty for a mere amount, as "2 Tabletten" is
 
   Doses doses;
   bool has_pattern = false;  // "1-0-1"
@@ -42,7 +42,6 @@ struct Part {
   bool is_more = false;         // than the regular dose
   bool is_complaint = false;    // on demand by "bei Schmerzen" alone, which may also be why it is taken
   bool has_limit = false;       // "max. 3x täglich"
-  bool is_mere_amount = false;  // "2 Tabletten"
   bool is_known = true;         // every word of it, which "Pause" and what stands behind "außer" are not
   bool leaves_out = false;      // days or doses, but does not plainly say which
 

@@ -286,39 +286,33 @@ class Lexer {
            (at + 2 < words.size() && words[at + 2].means == Means::nothing);
   }
 
-  // "1 mo, 1 ab" and "mo/mi/ab" name parts of the day.
+  // "mo/mi/ab", "1 mo, 1 ab" and "mo. + abds." name parts of the day, but not "Mo, abends" and "Di u. Mi + abends".
   void find_letters() {
     const auto is = [&](std::size_t at, const char* letters) {
-      return base::text::same_letters(words[at].typed, letters);
+      return at < words.size() && base::text::same_letters(words[at].typed, letters);
     };
-    for (std::size_t evening = 1; evening < words.size(); ++evening) {
-      if (!is(evening, "ab")) continue;
-      const std::size_t next =
-          evening + 1 < words.size() && words[evening + 1].means == Means::number ? evening + 2 : evening + 1;
-      if (next < words.size() && words[next].means != Means::sign && !is(next, "je")) continue;
-      for (std::size_t at = 0; at < evening; ++at)
-        if (is(at, "mo") || is(at, "mi")) {
-          words[at].means = words[evening].means = Means::part_of_day;
-          words[at].number = is(at, "mo") ? 0 : 1;
-          words[evening].number = 2;
-        }
-    }
-    // So does "mo. + abds.", but not "Mo, abends" and "Di u. Mi + abends".
     const auto is_clear_day = [](const Word& one) {
       return one.means == Means::weekday && one.number != 0 && one.number != 2;
     };
-    if (std::ranges::any_of(words, is_clear_day)) return;
+    const bool has_clear_day = std::ranges::any_of(words, is_clear_day);
     enum { nothing, part_of_day, joint } behind = nothing;
+    Word* evening = nullptr;  // an "ab" behind which no date and no time follows
     for (std::size_t at = words.size(); at-- > 0;) {
       Word& one = words[at];
-      if (behind == joint && (is(at, "mo") || is(at, "mi")))
+      if (behind == joint && (is(at, "mo") || is(at, "mi")) && (evening || !has_clear_day)) {
         one.means = Means::part_of_day, one.number = is(at, "mo") ? 0 : 1;
-      if (one.means == Means::part_of_day)
+        if (evening) evening->means = Means::part_of_day, evening->number = 2;
+      }
+      const std::size_t next = at + 1 < words.size() && words[at + 1].means == Means::number ? at + 2 : at + 1;
+      if (is(at, "ab") && (next >= words.size() || words[next].means == Means::sign || is(next, "je")))
+        behind = part_of_day, evening = &one;
+      else if (one.means == Means::part_of_day)
         behind = part_of_day;
-      else if (behind == part_of_day && (one.means == Means::joint || one.is('+') || one.is('/')))
+      else if (behind == part_of_day &&
+               (evening ? is_joint(one) : one.means == Means::joint || one.is('+') || one.is('/')))
         behind = joint;
-      else if (one.means != Means::nothing && !one.is('.'))
-        behind = nothing;
+      else if (one.means != Means::nothing && !one.is('.') && !(evening && one.means == Means::number))
+        behind = nothing, evening = nullptr;
     }
   }
 

@@ -104,7 +104,7 @@ class Plan {
     if (part.leaves_out || (!part.is_known && part.has_days())) return false;
     if (part.leaves_days_open && is_for_all_days()) return false;
     if (part.has_limit && reading.leaves_time_open && any(reading.slots)) return false;  // which may be on demand
-    if (is_a_guess_ && part.field > 0 && (!part.is_known || part.has_meal) && !part.is_mere_amount)
+    if (is_a_guess_ && part.field > 0 && (!part.is_known || part.has_meal) && !part.typed.empty())
       return false;  // "1x wöchentich", "mitags", "vor dem Essen"
     if (std::max({part.a_day, part.count, static_cast<int>(part.times_of_day.size())}) > std::ssize(reading.slots))
       return false;  // "5x täglich"
@@ -175,7 +175,7 @@ class Plan {
       a_day = std::max(a_day, part.a_day);
       count = std::max(count, part.leaves_days_open ? 0 : part.count);
       has_meals |= part.has_meals;
-      is_due |= (part.field > 0 || !part.is_mere_amount) && (!has_on_demand_ || part.has_dose() || part.has_days());
+      is_due |= (part.field > 0 || !part.typed.empty()) && (!has_on_demand_ || part.has_dose() || part.has_days());
       const auto has_another = [&](const Part& one) {
         return one.names_slots() && differ(one.doses, part.doses, one.field == part.field);
       };
