@@ -81,6 +81,8 @@ class Reader {
       part.is_known = false;
     if (heard(Means::complaint) && !heard(Means::condition)) part.is_known = false;  // "montags RR"
     if (heard(Means::change) && part.every > 7) part.is_known = false;               // a bottle or an ampoule
+    part.is_for_other_days =
+        heard(Means::otherwise) && std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 0; });
     part.is_more = heard(Means::more);
     if (part.is_more && part.doses.empty()) part.doses.emplace_back();
     part.is_on_demand =
@@ -177,6 +179,8 @@ class Reader {
         heard_.insert(one.means);
         break;
       case Means::without:
+        // "nicht geben" and "nicht mehr geben"
+        part_.leaves_out |= means(means(at_ + 1) == Means::more ? at_ + 2 : at_ + 1) == Means::give;
         if (means(at_ + 1) != Means::more) part_.is_known = false;  // "nicht mehr als"
         [[fallthrough]];
       case Means::at_most:
@@ -194,6 +198,13 @@ class Reader {
       case Means::remark:
         end();
         in_remark_ = true;
+        break;
+      case Means::otherwise:
+        // "an den übrigen Tagen", but not "andere Tabletten"
+        if (one.number == 0 || means(at_ + 1) == Means::days)
+          heard_.insert(Means::otherwise), at_ += static_cast<std::size_t>(one.number);
+        else
+          part_.is_known = false;
         break;
       case Means::leaves_out:
         part_.leaves_out = true;
@@ -249,9 +260,11 @@ class Reader {
     if (ends) first_ = at_;
     if (ends && is_more_on_demand) heard_.insert(Means::more);
   }
+  // But for "Wundkontr. Mo"
   bool is_sentence_end() const {
     const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
-    return at_ > 0 && word(at_ - 1).typed.size() > 3 && next >= 'A' && next <= 'Z';
+    return at_ > 0 && word(at_ - 1).typed.size() > 3 && next >= 'A' && next <= 'Z' &&
+           !base::text::lower(word(at_ - 1).typed).ends_with("kontr");
   }
   // "morgens, abends bei Bedarf"
   bool is_on_demand_up_to_joint() const {
@@ -285,7 +298,10 @@ class Reader {
     const bool is_range =
         is_word(at_, "von") && (means(next + 2) == Means::weekday || means(next + 3) == Means::weekday);
     if (is_any(next, Means::weekday, Means::days) && !is_range) at_ = next;
-    beyond_ = next;
+    // "25 mg zur Nacht, b.B. bis 50 mg" has a second dose.
+    const bool is_another = heard(Means::demand) && word(first_ - 1).is(',') && is_word(at_, "bis") &&
+                            means(behind_numbers(next)) == Means::unit;
+    if (!is_another) beyond_ = next;
     if (means(next) == Means::number && means(behind_numbers(next)) == Means::times)
       heard_.insert(Means::without);  // "bis zu 3x"
   }

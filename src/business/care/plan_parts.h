@@ -38,12 +38,14 @@ struct Part {
   int every = 0;                  // so many days
   bool leaves_days_open = false;  // "2x wöchentlich"
 
+  bool is_for_other_days = false;  // "sonst ½ Tbl."
+
   bool is_on_demand = false;
-  bool is_more = false;         // than the regular dose
-  bool is_complaint = false;    // on demand by "bei Schmerzen" alone, which may also be why it is taken
-  bool has_limit = false;       // "max. 3x täglich"
-  bool is_known = true;         // every word of it, which "Pause" and what stands behind "außer" are not
-  bool leaves_out = false;      // days or doses, but does not plainly say which
+  bool is_more = false;       // than the regular dose
+  bool is_complaint = false;  // on demand by "bei Schmerzen" alone, which may also be why it is taken
+  bool has_limit = false;     // "max. 3x täglich"
+  bool is_known = true;       // every word of it, which "Pause" and what stands behind "außer" are not
+  bool leaves_out = false;    // days or doses, but does not plainly say which
 
   bool names_slots() const;
   bool says_how_often() const {

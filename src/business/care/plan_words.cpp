@@ -1,9 +1,11 @@
 #include "business/care/plan_words.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <string>
 #include <unordered_map>
+#include <utility>
 
 #include "base/numbers.h"
 #include "base/text.h"
@@ -43,7 +45,7 @@ constexpr Row table[] = {
     {Means::rhythm, 84, "vierteljährlich"},
     {Means::rhythm, 168, "halbjährlich halbjährl"},
     {Means::rhythm, 336, "jährlich"},
-    {Means::days, 1, "tag tage tagen d"},
+    {Means::days, 1, "tag tage tagen tg d"},
     {Means::days, 7, "woche wochen wo wch w"},
     {Means::days, 28, "monat monate monaten monats"},
     {Means::days, 84, "quartal"},
@@ -59,9 +61,9 @@ constexpr Row table[] = {
     {Means::number, 2, "zwei zweite zweiten"},
     {Means::number, 3, "drei dritte dritten"},
     {Means::number, 4, "vier vierten"},
-    {Means::unit, 1, "tablette tabletten tbl tabl tab filmtbl kautablette dragee dragees drg kapsel kapseln kps"},
-    {Means::unit, 1, "tropfen tr trpf gtt beutel btl hub hübe hüben sprühstoß sprühstöße"},
-    {Means::unit, 1, "stück stk zäpfchen supp messlöffel teelöffel tl phiole"},
+    {Means::unit, 1, "tablette tabletten tbl tabl tab filmtbl retardtbl kautablette dragee dragees drg"},
+    {Means::unit, 1, "kapsel kapseln kaps kps tropfen tr trpf gtt beutel btl hub hübe hüben sprühstoß sprühstöße"},
+    {Means::unit, 1, "stück stck stk zäpfchen supp messlöffel teelöffel tl phiole"},
     {Means::unit, 2, "ie e einheit einheiten"},
     {Means::unit, 3, "spritze spritzen fertigspritze fs injektion amp ampulle ampullen"},
     {Means::unit, 4, "pflaster pfl tts"},
@@ -85,19 +87,23 @@ constexpr Row table[] = {
     {Means::instead, 0, "sondern jetzt nur"},
     {Means::from_to, 0, "ab bis vom von seit"},
     {Means::beyond, 0, "über unter à"},
-    {Means::leaves_out, 0, "pause pausiert pausieren abgesetzt stopp ruht aussetzen weglassen"},
+    {Means::leaves_out, 0, "pause pausiert pausieren abgesetzt ausgesetzt stopp ruht aussetzen weglassen"},
     {Means::leaves_out, 0,
      "dialyse dialysetagen ja nein werktags gerade geraden ungerade ungeraden alternierend wochendosis einmalig "
      "einmalige einmalgabe"},
+    {Means::otherwise, 0, "sonst dazwischen"},
+    {Means::otherwise, 1, "übrige übrigen andere anderen restliche restlichen restl"},
     {Means::remark, 0, "hinweis hinweise"},
+    {Means::unknown, 0, "nichts aufmachen mittig"},  // no slips for "nachts", "aufwachen" and "mittag"
 
     {Means::joint, 0, "und u sowie plus"},
     {Means::nothing, 0, "für zu zum zur vor vorm nach nachm n beim im in ins am an auf aus mit um gegen"},
-    {Means::nothing, 0, "der die das den dem des je jeweils pro per ca circa etwa oder sonst noch dienst"},
+    {Means::nothing, 0, "der die das den dem des je jeweils pro per ca circa etwa oder noch dienst"},
     {Means::nothing, 0, "lang fest immer regelmäßig einschl einschließlich bitte achtung wichtig laut lt möglich"},
     {Means::nothing, 0, "starken starker starkem syst mmhg c"},  // "bei starken Schmerzen"
     {Means::nothing, 0, "nüchtern viel glas wasser leitungswasser duschen kauen schlucken unzerkaut"},
-    {Means::nothing, 0, "einnehmen nehmen geben auftragen anwenden einreiben eincremen dünn"},
+    {Means::give, 0, "geben nehmen einnehmen"},
+    {Means::nothing, 0, "auftragen anwenden einreiben eincremen dünn"},
     {Means::nothing, 0, "injizieren inhalieren kleben"},
     {Means::change, 0, "wechseln wechsel abwechselnd"},
     {Means::nothing, 0, "sc im iv po sl oral subkutan auge augen ohr nase nasenloch bauch"},
@@ -113,15 +119,72 @@ constexpr std::pair<std::string_view, char> signs[] = {
 constexpr std::pair<std::string_view, double> fractions[] = {{"½", 1. / 2}, {"¼", 1. / 4}, {"¾", 3. / 4},
                                                              {"⅓", 1. / 3}, {"⅔", 2. / 3}, {"Ø", 0}};
 
-Word look_up(std::string_view word) {
-  static const auto all = [] {
-    std::unordered_map<std::string, Word> words;
+using Letters = std::vector<std::string_view>;  // each may have several bytes
+Letters letters_of(std::string_view word) {
+  Letters letters;
+  for (std::size_t at = 0, end; at < word.size(); at = end) {
+    for (end = at + 1; end < word.size() && (word[end] & 0xC0) == 0x80;) ++end;
+    letters.push_back(word.substr(at, end - at));
+  }
+  return letters;
+}
+
+std::string with_spelt_umlauts(std::string word) {
+  for (const auto& [umlaut, letters] : {std::pair{"ä", "ae"}, std::pair{"ö", "oe"}, std::pair{"ü", "ue"}})
+    word = base::text::replace_all(std::move(word), umlaut, letters);
+  return word;
+}
+
+struct Vocabulary {
+  std::unordered_map<std::string, Word> words;
+  std::vector<std::pair<Letters, Word>> easily_mistyped;  // in the order of the table
+
+  Vocabulary() {
     for (const Row& row : table)
-      for (const std::string& one : base::text::split(row.words, ' '))
-        words.emplace(one, Word{.means = row.means, .number = row.number});
-    return words;
-  }();
-  const auto found = all.find(std::string(word));
+      for (const std::string& word : base::text::split(row.words, ' ')) {
+        add(word, row);
+        add(with_spelt_umlauts(word), row);
+      }
+  }
+
+ private:
+  void add(const std::string& word, const Row& row) {
+    const auto [entry, is_new] = words.emplace(word, Word{.means = row.means, .number = row.number});
+    constexpr std::array some{Means::weekday, Means::part_of_day, Means::rhythm, Means::demand};
+    Letters letters = letters_of(entry->first);
+    if (is_new && std::ranges::count(some, row.means) && letters.size() >= 6)
+      easily_mistyped.emplace_back(std::move(letters), entry->second);
+  }
+};
+const Vocabulary& vocabulary() {
+  static const Vocabulary all;
+  return all;
+}
+
+Word look_up(std::string_view word) {
+  const auto& words = vocabulary().words;
+  const auto found = words.find(std::string(word));
+  return found == words.end() ? Word() : found->second;
+}
+
+// "Mitwoch", "Montaag" and "Mantag", whose first and last letters are right, and "Freitga", where neighbours have
+// changed places.
+bool is_slip(const Letters& typed, const Letters& meant) {
+  const auto [at, other] = std::ranges::mismatch(typed, meant);
+  const auto agree_behind = [&, at = at, other = other](int letters, int others) {
+    return typed.end() - at >= letters && meant.end() - other >= others &&
+           std::equal(at + letters, typed.end(), other + others, meant.end());
+  };
+  if (agree_behind(2, 2) && at[0] == other[1] && at[1] == other[0]) return true;
+  return typed.front() == meant.front() && typed.back() == meant.back() &&
+         (agree_behind(0, 1) || agree_behind(1, 0) || agree_behind(1, 1));
+}
+
+Word look_up_slip(const std::string& word) {
+  const Letters typed = letters_of(word);
+  if (typed.size() < 5 || vocabulary().words.contains(word)) return {};
+  const auto& all = vocabulary().easily_mistyped;
+  const auto found = std::ranges::find_if(all, [&](const auto& one) { return is_slip(typed, one.first); });
   return found == all.end() ? Word() : found->second;
 }
 
@@ -224,6 +287,10 @@ class Lexer {
         take_word(first);
         return take_word(size - first);
       }
+    if (known.means == Means::unknown) known = look_up_slip(word);
+    // "3/d." and "7 d.", but not "n. d. Essen"
+    const bool is_day = !words.empty() && (words.back().is('/') || words.back().means == Means::number);
+    if (word == "d" && rest_.substr(size).starts_with('.') && !is_day) known.means = Means::nothing;
     // The dash of "14-tägig" and "2-mal" is none between two doses.
     const bool has_dash = size > 1 && words.size() > 1 && words.back().is('-') && words.back().end() == rest_.data() &&
                           words.end()[-2].means == Means::number && words.end()[-2].end() == words.back().typed.data();
@@ -243,13 +310,15 @@ class Lexer {
     return 0;
   }
 
-  // "b. B.", "z.N." and "s.c." stand in the table as words of two letters.
+  // "b. B.", "z.N." and "s.c." stand in the table as words of two letters, but "s.o." is no Sunday and "w.o." no week.
   void join_letters() {
     if (words.size() < 3) return;
     const Word &first = words.end()[-3], &second = words.back();
     if (first.typed.size() != 1 || !words.end()[-2].is('.') || second.typed.size() != 1) return;
     Word both = look_up(base::text::lower(first.typed) + base::text::lower(second.typed));
     if (both.means == Means::unknown) return;
+    constexpr std::array abbreviations{Means::weekday, Means::weekend, Means::days, Means::rhythm};
+    if (std::ranges::count(abbreviations, both.means)) both.means = Means::nothing;
     both.typed = {first.typed.data(), second.end()};
     words.resize(words.size() - 3);
     words.push_back(both);
@@ -277,30 +346,35 @@ class Lexer {
   static bool is_joint(const Word& one) {
     return one.means == Means::joint || one.is('-') || one.is(',') || one.is('/') || one.is('+');
   }
-  // "alle 8 h", "nach 8 h", "9,5 mg/24 h", "8 h nach …"
+  // "alle 8 h", "nach 8 h", "9,5 mg/24 h" and "8 h nach …", but not "8h/20h"
   bool is_span(std::size_t at) const {
-    return (at > 0 &&
-            (words[at - 1].means == Means::every ||
-             (words[at - 1].means == Means::nothing && !base::text::same_letters(words[at - 1].typed, "um")) ||
-             base::text::same_letters(words[at - 1].typed, "von") || words[at - 1].is('/'))) ||
-           (at + 2 < words.size() && words[at + 2].means == Means::nothing);
+    if (at + 2 < words.size() && words[at + 2].means == Means::nothing) return true;
+    if (at == 0) return false;
+    const Word& before = words[at - 1];
+    if (before.is('/')) return at < 3 || words[at - 2].typed != "h" || is_span(at - 3);
+    return before.means == Means::every || base::text::same_letters(before.typed, "von") ||
+           (before.means == Means::nothing && !base::text::same_letters(before.typed, "um"));
   }
 
-  // "mo/mi/ab", "1 mo, 1 ab" and "mo. + abds." name parts of the day, but not "Mo, abends" and "Di u. Mi + abends".
+  // "mo/mi/ab", "1 mo, 1 ab", "mo. + abds." and "fr. + abds." name parts of the day, but not "Mo, abends", "Fr +
+  // abends" and "Di u. Mi + abends".
   void find_letters() {
     const auto is = [&](std::size_t at, const char* letters) {
       return at < words.size() && base::text::same_letters(words[at].typed, letters);
     };
-    const auto is_clear_day = [](const Word& one) {
-      return one.means == Means::weekday && one.number != 0 && one.number != 2;
+    const auto is_mo = [](const Word& one) { return base::text::same_letters(one.typed, "mo"); };
+    const bool has_mo = std::ranges::any_of(words, is_mo);
+    const auto may_be_part_of_day = [&](const Word& one) {
+      return is_mo(one) || base::text::same_letters(one.typed, "mi") || (one.typed == "fr" && !has_mo);
     };
-    const bool has_clear_day = std::ranges::any_of(words, is_clear_day);
+    const bool has_clear_day = std::ranges::any_of(
+        words, [&](const Word& one) { return one.means == Means::weekday && !may_be_part_of_day(one); });
     enum { nothing, part_of_day, joint } behind = nothing;
     Word* evening = nullptr;  // an "ab" behind which no date and no time follows
     for (std::size_t at = words.size(); at-- > 0;) {
       Word& one = words[at];
-      if (behind == joint && (is(at, "mo") || is(at, "mi")) && (evening || !has_clear_day)) {
-        one.means = Means::part_of_day, one.number = is(at, "mo") ? 0 : 1;
+      if (behind == joint && may_be_part_of_day(one) && (evening || !has_clear_day)) {
+        one.means = Means::part_of_day, one.number = is(at, "mi") ? 1 : 0;
         if (evening) evening->means = Means::part_of_day, evening->number = 2;
       }
       const std::size_t next = at + 1 < words.size() && words[at + 1].means == Means::number ? at + 2 : at + 1;

@@ -8,7 +8,7 @@ namespace business::plan_words {
 
 enum class Means {
   unknown,
-  nothing,      // for when it is taken: "einnehmen", "vor"
+  nothing,      // for when it is taken: "kauen", "vor"
   number,       // also "halbe"
   sign,         // any other character, and what ends the text
   joint,        // "und"
@@ -39,6 +39,8 @@ enum class Means {
   instead,     // ends that
   from_to,     // "ab", "bis"
   beyond,      // a number behind it is no dose: "über"
+  give,        // "einnehmen"
+  otherwise,   // "sonst", and with 1 only before "Tage": "übrige"
   leaves_out,  // days or doses, but does not say which: "Pause"
   remark,      // "Hinweis"
 };

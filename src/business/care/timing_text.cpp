@@ -64,7 +64,8 @@ bool is_besides(const Part& one, const Part& other) {
       one.doses.front().number != other.doses.front().number &&
       (std::ranges::any_of(one.doses, is_fraction) || std::ranges::any_of(other.doses, is_fraction));
   return &one != &other && one.weekdays.none() &&
-         (has_fraction || (other.is_more && one.says_how_often()) ||
+         (has_fraction || (one.is_for_other_days && in_one_field && other.weekdays.any()) ||
+          (other.is_more && one.says_how_often()) ||
           (in_one_field && are_two && one.says_how_often() && one.every < 2) ||
           differ(one.doses, other.doses, in_one_field));
 }
@@ -134,10 +135,14 @@ class Plan {
     const bool may_be_slots =
         weekdays.any() && !is_sure && ((weekdays & ~std::bitset<7>(0b101)).none() || weekdays == 0b10000);
     const bool is_each_day =
-        std::ranges::any_of(parts_, [](const Part& one) { return one.is_daily && one.count == 0; });
+        std::ranges::any_of(parts_, [](const Part& one) { return one.is_daily && one.is_known && one.count == 0; });
     if (may_be_slots) reading.slots = {weekdays[0] || weekdays[4], weekdays[2]};
     is_unsure_of_days_ = may_be_slots || (is_each_day && weekdays.count() == 1);
     if (weekdays.any() && !is_unsure_of_days_) reading.weekdays = weekdays;
+    if (reading.weekdays.count() == 1 || reading.weekdays.all() || reading.every <= 7) return;
+    // "alle 2 Wochen Sa/So"
+    reading.every = 1;
+    for (Part& part : parts_) part.leaves_out |= part.every > 7;
   }
 
   // Beside a pattern, the others only count with a dose of their own.
