@@ -80,6 +80,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"1 Tbl.", "um 8 u. um 20 Uhr", "", "täglich, morgens, abends"},
       {"14 IE", "abends vor dem Schlafengehen", "", "täglich, abends"},
       {"", "1 mo, 1 ab", "", "täglich, morgens, abends"},
+      {"", "10 IE mo, 6 IE mi, 8 IE ab", "", "täglich, morgens, mittags, abends"},
       {"1 Tbl.", "mo. + abds.", "", "täglich, morgens, abends"},
       {"1 Pflaster", "Mo, Do, altes Pflaster ab", "", "montags, donnerstags, morgens"},
       {"1 Tbl.", "fr. + abds.", "", "täglich, morgens, abends"},

@@ -10,9 +10,8 @@
 namespace business::plan_parts {
 namespace {
 
-using plan_words::Means, plan_words::Word;
+using plan_words::Means, plan_words::patch, plan_words::Word;
 
-constexpr double patch = 4;    // a unit
 constexpr double marked = -1;  // the "1" of "1-0-0" beside "4 Tabletten"
 
 class Reader {
@@ -300,7 +299,7 @@ class Reader {
     if (is_any(next, Means::weekday, Means::days) && !is_range) at_ = next;
     // "25 mg zur Nacht, b.B. bis 50 mg" has a second dose.
     const bool is_another = heard(Means::demand) && word(first_ - 1).is(',') && is_word(at_, "bis") &&
-                            means(behind_numbers(next)) == Means::unit;
+                            means(behind_numbers(next)) != Means::times;
     if (!is_another) beyond_ = next;
     if (means(next) == Means::number && means(behind_numbers(next)) == Means::times)
       heard_.insert(Means::without);  // "bis zu 3x"

@@ -61,12 +61,14 @@ constexpr Row table[] = {
     {Means::number, 2, "zwei zweite zweiten"},
     {Means::number, 3, "drei dritte dritten"},
     {Means::number, 4, "vier vierten"},
-    {Means::unit, 1, "tablette tabletten tbl tabl tab filmtbl retardtbl kautablette dragee dragees drg"},
-    {Means::unit, 1, "kapsel kapseln kaps kps tropfen tr trpf gtt beutel btl hub hübe hüben sprühstoß sprühstöße"},
+    {Means::unit, 1, "tablette tabletten tbl tabl tab filmtablette filmtabletten filmtabl filmtbl kautablette"},
+    {Means::unit, 1, "retardtablette retardtabletten retardtabl retardtbl dragee dragees drg"},
+    {Means::unit, 1, "kapsel kapseln kaps kps retardkapsel retardkapseln retardkaps retardkps"},
+    {Means::unit, 1, "tropfen tr trpf gtt beutel btl hub hübe hüben sprühstoß sprühstöße"},
     {Means::unit, 1, "stück stck stk zäpfchen supp messlöffel teelöffel tl phiole"},
     {Means::unit, 2, "ie e einheit einheiten"},
     {Means::unit, 3, "spritze spritzen fertigspritze fs injektion amp ampulle ampullen"},
-    {Means::unit, 4, "pflaster pfl tts"},
+    {Means::unit, patch, "pflaster pfl tts"},
     {Means::unit, 5, "mg"},
     {Means::unit, 6, "µg mcg"},
     {Means::unit, 7, "g"},
@@ -94,7 +96,7 @@ constexpr Row table[] = {
     {Means::otherwise, 0, "sonst dazwischen"},
     {Means::otherwise, 1, "übrige übrigen andere anderen restliche restlichen restl"},
     {Means::remark, 0, "hinweis hinweise"},
-    {Means::unknown, 0, "nichts aufmachen mittig"},  // no slips for "nachts", "aufwachen" and "mittag"
+    {Means::unknown, 0, "nichts aufmachen mittig freytag morgan"},  // and no slips for "nachts", "Freitag", …
 
     {Means::joint, 0, "und u sowie plus"},
     {Means::nothing, 0, "für zu zum zur vor vorm nach nachm n beim im in ins am an auf aus mit um gegen"},
@@ -102,7 +104,7 @@ constexpr Row table[] = {
     {Means::nothing, 0, "lang fest immer regelmäßig einschl einschließlich bitte achtung wichtig laut lt möglich"},
     {Means::nothing, 0, "starken starker starkem syst mmhg c"},  // "bei starken Schmerzen"
     {Means::nothing, 0, "nüchtern viel glas wasser leitungswasser duschen kauen schlucken unzerkaut"},
-    {Means::give, 0, "geben nehmen einnehmen"},
+    {Means::give, 0, "geben nehmen einnehmen verabreichen"},
     {Means::nothing, 0, "auftragen anwenden einreiben eincremen dünn"},
     {Means::nothing, 0, "injizieren inhalieren kleben"},
     {Means::change, 0, "wechseln wechsel abwechselnd"},
@@ -370,7 +372,12 @@ class Lexer {
     const bool has_clear_day = std::ranges::any_of(
         words, [&](const Word& one) { return one.means == Means::weekday && !may_be_part_of_day(one); });
     enum { nothing, part_of_day, joint } behind = nothing;
-    Word* evening = nullptr;  // an "ab" behind which no date and no time follows
+    Word* evening = nullptr;  // an "ab" that ends such a list, in which only amounts stand: "10 IE mo, 8 IE ab"
+    const auto goes_on = [&](const Word& one) {
+      constexpr std::array amounts{Means::part_of_day, Means::sign, Means::joint, Means::number, Means::times};
+      return one.means == Means::nothing || one.is('.') ||
+             (evening && (std::ranges::count(amounts, one.means) || (one.means == Means::unit && one.number != patch)));
+    };
     for (std::size_t at = words.size(); at-- > 0;) {
       Word& one = words[at];
       if (behind == joint && may_be_part_of_day(one) && (evening || !has_clear_day)) {
@@ -379,13 +386,14 @@ class Lexer {
       }
       const std::size_t next = at + 1 < words.size() && words[at + 1].means == Means::number ? at + 2 : at + 1;
       if (is(at, "ab") && (next >= words.size() || words[next].means == Means::sign || is(next, "je")))
-        behind = part_of_day, evening = &one;
+        behind = joint, evening = &one;
+      else if (goes_on(one))
+        continue;
       else if (one.means == Means::part_of_day)
         behind = part_of_day;
-      else if (behind == part_of_day &&
-               (evening ? is_joint(one) : one.means == Means::joint || one.is('+') || one.is('/')))
+      else if (behind == part_of_day && (one.means == Means::joint || one.is('+') || one.is('/')))
         behind = joint;
-      else if (one.means != Means::nothing && !one.is('.') && !(evening && one.means == Means::number))
+      else
         behind = nothing, evening = nullptr;
     }
   }

@@ -45,6 +45,8 @@ enum class Means {
   remark,      // "Hinweis"
 };
 
+constexpr double patch = 4;  // a unit
+
 struct Word {
   std::string_view typed;
   Means means = Means::unknown;
