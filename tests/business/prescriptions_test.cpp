@@ -102,7 +102,7 @@ TEST(PrescriptionSummary, StaysInTheDataFolderAndPrintsAllItsNotes) {
   for (const auto id : {5, 6}) {
     prescription.id = id;
     const std::string file = take(business::prescriptions::export_muster16(prescription));
-    EXPECT_EQ(file, fmt::format("Muster16_Ayşe_Yıldız_{}.pdf", id));
+    EXPECT_EQ(file, fmt::format("Muster16_Ayşe_Yıldız_(#1)_{}.pdf", id));
     EXPECT_NE(support::pdf_text(folder.path() / file).find("Ayşe Yıldız (#1) - Seite 2"), text.npos);
   }
 }

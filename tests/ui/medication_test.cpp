@@ -298,7 +298,10 @@ TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {
   click("Morgens");
   EXPECT_EQ(marks(), "[✓][✓]○○");
   click("○");
-  EXPECT_EQ(marks(), "[✓][✓][✓]○") << "no other dose is open";
+  EXPECT_TRUE(shows("Noch einmal gegeben?")) << "no dose is open";
+  EXPECT_TRUE(shows("\nZuletzt gegeben: "));
+  click("Ja");
+  EXPECT_EQ(marks(), "[✓][✓][✓]○");
 
   support::WallClock::turn_to(7h);
   database.exec("DELETE FROM medication_administrations; UPDATE medications SET timing = '1-1-1'");
@@ -313,8 +316,10 @@ TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
   support::WallClock::turn_to(7h);
   add({.patient_id = 1, .name = "Insulin", .timing = "0-0-0-1"});
   open_plan();
+  const std::string today = base::dates::shown(base::dates::today());
+  const std::string tomorrow = base::dates::shown(base::dates::days_after(base::dates::today(), 1));
   const std::string question =
-      fmt::format("„Nachts“ am {} schon gegeben?", base::dates::shown(base::dates::today()).substr(0, 6));
+      fmt::format("„Nachts“ vom {} auf den {} schon gegeben?", today.substr(0, 3), tomorrow.substr(0, 6));
   click("○", 4);
   EXPECT_TRUE(shows(question));
   click("Nein");
@@ -332,7 +337,7 @@ TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
   open_plan();
   EXPECT_EQ(marks(), "○○○○");
   click("○", 4);
-  EXPECT_TRUE(shows(question)) << "the tick went with the day, not the dose";
+  EXPECT_TRUE(shows("Noch einmal gegeben?")) << "the tick went with the day, not the dose";
   EXPECT_TRUE(shows(" 22:04 von "));
   click("Nein");
   EXPECT_TRUE(shows(" 22:04 von "));

@@ -43,6 +43,10 @@ std::optional<std::size_t> slot_of(const MedicationAdministration& dose) {
   return slot == day_slots.end() ? std::nullopt : std::optional<std::size_t>(slot - day_slots.begin());
 }
 
+Date day_given(const MedicationAdministration& dose) {
+  return day_of(slot_of(dose).value_or(1), second_of(dose.administered_at));
+}
+
 // What was given, where the plan says something else by now; an older dose does not tell.
 std::string given_instead(const MedicationAdministration& dose, const Medication& medication) {
   const auto slot = slot_of(dose);
@@ -93,6 +97,22 @@ bool comes_early(const Medication& medication, std::size_t slot, DateTime now) {
   const auto from =
       std::min<std::chrono::minutes>(day_slots.at(slot).from, window ? window->from : std::chrono::hours(24));
   return medication_timing::since_day_began(slot, now) < from - std::chrono::hours(2);
+}
+
+// Whether the plan names doses, but none is open on the day of a press, nor late since one before it.
+bool has_no_open_dose(const Medication& medication, std::size_t slot, DateTime now,
+                      const std::vector<MedicationAdministration>& doses) {
+  const auto planned = planned_slots(medication);
+  // After midnight the morning is the new day's, but an extra dose there follows the last evening's.
+  const Date day = day_of(planned[slot] ? slot : 1, now);
+  if (!medication.valid_on(day) || std::ranges::count(planned, true) == 0) return false;
+  const auto settled = settled_on(day, medication, doses);
+  const bool is_due = is_due_on(day, medication, doses);
+  for (std::size_t other = 0; other < planned.size(); ++other)
+    if (is_due && planned[other] && !settled[other]) return false;
+  return std::ranges::any_of(doses, [&](const MedicationAdministration& dose) {
+    return day < medication_timing::next_day_after(day_given(dose), medication);
+  });
 }
 
 base::Result<std::vector<MedicationAdministration>> given_lately(const Medication& medication, DateTime now) {
@@ -146,10 +166,8 @@ base::Result<std::optional<Medication>> planned_already(const Medication& entere
 bool is_due_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
   if (!medication_timing::is_taken_on(medication, day)) return false;
   const Date first_without = base::dates::days_after(day, 1 - medication_timing::days_apart(medication));
-  return std::ranges::none_of(doses, [&](const MedicationAdministration& dose) {
-    const Date given = day_of(slot_of(dose).value_or(1), second_of(dose.administered_at));
-    return first_without <= given && given < day;
-  });
+  return std::ranges::none_of(
+      doses, [&](const auto& dose) { return first_without <= day_given(dose) && day_given(dose) < day; });
 }
 
 PerSlot<bool> settled_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
@@ -231,11 +249,11 @@ base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_
   });
 }
 
-base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
-                                                                           std::size_t slot, DateTime now) {
+base::Result<std::optional<MedicationAdministration>> given_already(const Medication& medication, std::size_t slot,
+                                                                    DateTime now) {
   return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
-    const Date day = day_of(slot, now);
-    const Doses given = given_on(base::dates::days_after(day, -1), doses);
+    if (has_no_open_dose(medication, slot, now, doses)) return std::optional(doses.back());
+    const Doses given = given_on(base::dates::days_after(day_of(slot, now), -1), doses);
     const bool is_early = comes_early(medication, slot, now);
     const bool any_slot = is_early && medication_timing::leaves_time_open(medication);
     // What is laid out for the evening comes every 24 hours, too.
@@ -245,8 +263,7 @@ base::Result<std::optional<MedicationAdministration>> given_shortly_before(const
       if ((other == slot || any_slot) && given[other] &&
           (!last || last->administered_at < given[other]->administered_at))
         last = given[other];
-    const bool asks = last && (long_ago < second_of(last->administered_at) || !is_due_on(day, medication, doses));
-    return asks ? last : std::nullopt;
+    return last && long_ago < second_of(last->administered_at) ? last : std::nullopt;
   });
 }
 

@@ -67,11 +67,12 @@ base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medica
 // Whether it was that day's at all, and not the day before's: it comes more than two hours before its slot.
 base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, base::dates::DateTime now);
 
-// The last dose of that slot, where it is less than ten hours old: its tick went with the day, and another press may
-// not be a new dose. That is likelier where none is due, or not yet: then it may be a day old, and where the plan
-// leaves open when that is, also of another slot.
-base::Result<std::optional<MedicationAdministration>> given_shortly_before(const Medication& medication,
-                                                                           std::size_t slot, base::dates::DateTime now);
+// The dose that another press may mean again: the last one, where the plan names doses but none is open on that day, or
+// late since one before it. Else it is that slot's of the day before, whose tick went with the day, where that is less
+// than ten hours old. Where the press comes long before its slot, it may be 20 hours old, and where the plan leaves
+// open when that is, also of another slot.
+base::Result<std::optional<MedicationAdministration>> given_already(const Medication& medication, std::size_t slot,
+                                                                    base::dates::DateTime now);
 
 // "28.12.2026 07:33 von Elif Demir"
 std::string when_and_by_whom(const MedicationAdministration& dose);

@@ -27,6 +27,9 @@ minutes midnight_before(minutes time, std::size_t slot) {
   return slot != 0 && time < day_slots.front().from ? 24h : 0h;
 }
 
+// From Monday on.
+std::size_t weekday_of(base::dates::Date day) { return date::weekday(date::sys_days(day)).iso_encoding() - 1; }
+
 }  // namespace
 
 std::size_t nearest_slot(minutes time, const PerSlot<bool>& of) {
@@ -75,8 +78,7 @@ bool leaves_time_open(const models::medication::Medication& medication) {
 }
 
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day) {
-  const std::size_t weekday = date::weekday(date::sys_days(day)).iso_encoding() - 1;
-  return medication.valid_on(day) && read(medication).weekdays[weekday];
+  return medication.valid_on(day) && read(medication).weekdays[weekday_of(day)];
 }
 
 int days_apart(const models::medication::Medication& medication) {
@@ -84,6 +86,15 @@ int days_apart(const models::medication::Medication& medication) {
   if (text.weekdays.all()) return text.every;
   // The last dose may have been three days late, and one that was given so early is not due again.
   return text.weekdays.count() == 1 ? std::max(text.every, 7) - 3 : 1;
+}
+
+base::dates::Date next_day_after(base::dates::Date given, const models::medication::Medication& medication) {
+  const auto text = read(medication);
+  if (text.weekdays.all()) return base::dates::days_after(given, text.every);
+  if (text.weekdays.count() == 1) return base::dates::days_after(given, std::max(text.every, 7));
+  do given = base::dates::days_after(given, 1);
+  while (!text.weekdays[weekday_of(given)]);
+  return given;
 }
 
 Understood understood(const models::medication::Medication& medication) {

@@ -54,6 +54,8 @@ bool leaves_time_open(const models::medication::Medication& medication);
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day);
 // How many days lie at least between two days with doses: 7 for "1x wöchentlich", and mostly 1.
 int days_apart(const models::medication::Medication& medication);
+// When the plan has the next dose after one that was given on that day: a week later for "dienstags".
+base::dates::Date next_day_after(base::dates::Date given, const models::medication::Medication& medication);
 
 // How a plan was understood, for whoever writes or follows it.
 struct Understood {

@@ -163,15 +163,14 @@ base::Result<> generate_muster16_pdf(const Prescription& prescription, const std
 base::Result<std::string> export_muster16(const Prescription& prescription) {
   return db::attempt([&] {
     const auto patient = take(db::with_store(&db::patient_db::PatientDb::get_by_id, prescription.patient_id));
-    const std::string patient_name =
-        patient ? models::person::full_name(*patient) : fmt::format("Patient #{}", prescription.patient_id);
+    const auto namesakes = take(db::with_store(&db::patient_db::PatientDb::namesakes));
+    const std::string patient_name = patient ? namesakes.told_apart(models::person::full_name(*patient), patient->id)
+                                             : fmt::format("Patient #{}", prescription.patient_id);
     const std::string& number = prescription.prescription_number;
     // Each practice counts its own numbers, so two prescriptions may share one.
     const std::string name = base::files::name_from(fmt::format(
         "Muster16_{}{}_{}.pdf", base::text::trim(number).empty() ? "" : number + "_", patient_name, prescription.id));
-    const auto namesakes = take(db::with_store(&db::patient_db::PatientDb::namesakes));
-    take(generate_muster16_pdf(prescription, namesakes.told_apart(patient_name, prescription.patient_id),
-                               data_dir::folder() / name));
+    take(generate_muster16_pdf(prescription, patient_name, data_dir::folder() / name));
     return name;
   });
 }

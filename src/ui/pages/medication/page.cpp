@@ -35,6 +35,14 @@ std::string planned_dose(const Medication& medication, std::size_t slot) {
   return !window || window->label == word ? word : word + ", " + window->label;
 }
 
+// The day for which a dose counts: "am 13.02.", or for a night, which has two, "vom 13. auf den 14.02."
+std::string counted_day(std::size_t slot, base::dates::DateTime now) {
+  const Date day = business::medication_timing::day_of(slot, now);
+  const std::string first = base::dates::shown(day), second = base::dates::shown(base::dates::days_after(day, 1));
+  if (slot + 1 < day_slots.size()) return "am " + first.substr(0, 6);
+  return fmt::format("vom {} auf den {}", first.substr(0, 3), second.substr(0, 6));
+}
+
 class MedicationPage : public Page {
  public:
   explicit MedicationPage(const AppState& state)
@@ -124,33 +132,31 @@ class MedicationPage : public Page {
     look_again();  // else the tick itself would show the news, and the next click meet another medicine
     const auto others = other_open_doses(medication, slot, base::dates::now());
     if (!others) return tell_not_given(medication, others.error().text);
-    const auto answer = [&](const std::string& text, std::size_t dose) {
-      return windows::Answer{text, on(&MedicationPage::record_dose, dose, medication, sheet_day())};
-    };
-    const auto as_pressed = answer("Zusätzliche Gabe", slot);
-    if (others->empty()) return as_pressed.work();
+    const Date day = sheet_day();
+    if (others->empty()) return record_dose(slot, medication, day);
     std::vector<windows::Answer> answers;
-    for (const std::size_t dose : *others) answers.push_back(answer(planned_dose(medication, dose), dose));
-    if (std::ranges::count(*others, slot) == 0) answers.push_back(as_pressed);
+    for (const std::size_t dose : *others)
+      answers.push_back({planned_dose(medication, dose), on(&MedicationPage::record_dose, dose, medication, day)});
+    if (std::ranges::count(*others, slot) == 0)
+      answers.push_back({"Zusätzliche Gabe", on(&MedicationPage::store, slot, medication, day)});
     answers.push_back({"Abbrechen"});
     windows::ask_which(this, "Welche Gabe war es?", medication.name_and_strength(), answers);
   }
 
   void record_dose(std::size_t slot, const Medication& medication, Date day) {
     const auto now = base::dates::now();
-    const auto last = given_shortly_before(medication, slot, now);
+    const auto last = given_already(medication, slot, now);
     const auto early = last.and_then([&](const auto&) { return may_be_of_day_before(medication, slot, now); });
     if (!early) return tell_not_given(medication, early.error().text);
     if (!*last && !*early) return store(slot, medication, day);
     // Whoever has just given last night's dose would say "Ja" to tonight's.
     const std::string given = *last ? "Zuletzt gegeben: " + when_and_by_whom(**last) + "." : "";
     const std::string why = *last ? given : "Die Gabe von gestern gehört in die Pflegedokumentation.";
-    const Date counted = business::medication_timing::day_of(slot, now);
-    windows::ask_which(
-        this, fmt::format("„{}“ am {} schon gegeben?", day_slots[slot].word, base::dates::shown(counted).substr(0, 6)),
-        medication.name_and_strength() + (given.empty() ? "" : "\n" + given),
-        {{"Nein", on(&MedicationPage::tell_nothing_stored, why)},
-         {"Ja", on(&MedicationPage::store, slot, medication, day)}});
+    const std::string first = fmt::format("„{}“ {} schon gegeben?", day_slots[slot].word, counted_day(slot, now));
+    windows::ask_which(this, *last ? "Noch einmal gegeben?" : first,
+                       medication.name_and_strength() + (given.empty() ? "" : "\n" + given),
+                       {{"Nein", on(&MedicationPage::tell_nothing_stored, why)},
+                        {"Ja", on(&MedicationPage::store, slot, medication, day)}});
   }
 
   void tell_nothing_stored(const std::string& why) { show_message(this, "Es wurde nichts gespeichert.", why); }
