@@ -343,6 +343,12 @@ TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
   EXPECT_TRUE(shows(" 22:04 von "));
   click("OK");
   EXPECT_EQ(stored("count(*) FROM medication_administrations"), "1");
+
+  database.exec("UPDATE medication_administrations SET notes = 'Abends'");
+  open_plan();
+  click("○", 3);
+  click("Zusätzliche Gabe");
+  EXPECT_EQ(marks(), "○○[✓]○") << "without another question";
 }
 
 TEST_F(MedicationPage, WhoeverWritesOrFollowsAPlanSeesHowItIsRead) {
