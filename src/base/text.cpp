@@ -61,6 +61,12 @@ bool same_letters(std::string_view left, std::string_view right) {
   return std::string_view(folded(left).get()) == std::string_view(folded(right).get());
 }
 
+bool same_words(std::string_view left, std::string_view right) {
+  // Folding has made plain blanks of all others.
+  const auto words = [](std::string_view text) { return listed(folded(text).get(), ' '); };
+  return words(left) == words(right);
+}
+
 std::string lower(std::string_view text) {
   // GLib's own lowering of whole texts follows the process locale.
   std::string lowered;

@@ -16,6 +16,8 @@ inline std::string initial(std::string_view name) { return name.empty() ? "?" : 
 
 // Equal but for upper and lower case, in every script.
 bool same_letters(std::string_view left, std::string_view right);
+// The same, whatever blanks stand around the texts, and however many between two words.
+bool same_words(std::string_view left, std::string_view right);
 std::string lower(std::string_view text);
 // "Nguyen" for "Nguyễn" and "Muller" for "Müller", whether an accent is a part of its letter or a character of its own.
 std::string without_accents(std::string_view text);

@@ -26,7 +26,7 @@ Kind find_kind(SQLite::Database& connection, const std::string& typed, const cha
   SQLite::Statement types(connection, fmt::format("SELECT name, category FROM service_types {}", among));
   while (types.executeStep()) {
     const auto name = value_at<std::string>(types, 0);
-    if (!base::text::same_letters(base::text::trim(name), base::text::trim(typed))) continue;
+    if (!base::text::same_words(name, typed)) continue;
     const auto category = value_at<std::string>(types, 1);
     return {.service_type = name,
             .billing_category = models::service_catalog::category_of_services(category),

@@ -35,8 +35,8 @@ struct LatestServices {
   std::int64_t total = 0;
 };
 
-// What somebody means who types the name of a service: the active service type of that name, whatever its capitals,
-// with its category. Where the catalogue has none, it is private and stays as it was typed.
+// What somebody means who types the name of a service: the active service type of that name, whatever its capitals and
+// blanks, with its category. Where the catalogue has none, it is private and stays as it was typed.
 struct Kind {
   std::string service_type;
   std::string billing_category;

@@ -13,6 +13,7 @@
 namespace db::service_catalog_db {
 namespace {
 
+using base::text::same_words;  // as `add_care_service` compares names
 using models::billing_category::BillingCategory;
 
 constexpr char schema[] = R"(
@@ -46,11 +47,6 @@ constexpr char by_rank[] = "ORDER BY active DESC, iif(active, id, -id) ";
 
 // The services of a name that stand on no invoice.
 const std::string unbilled_of_name = std::string("service_type = :name AND NOT ") + billed::service_is_billed;
-
-// What `add_care_service` takes for one.
-bool same_name(std::string_view left, std::string_view right) {
-  return base::text::same_letters(base::text::trim(left), base::text::trim(right));
-}
 
 constexpr char select_prices[] =
     "SELECT price_list.*, ifnull(service_types.name, '') AS service_type_name FROM price_list "
@@ -116,7 +112,7 @@ Result<Recategorised> ServiceCatalogDb::update_service_type(const ServiceType& t
     expect_unchanged(before, read);
     expect_free_name(type, before);
     Recategorised moved{.type_id = type.id};
-    if (!same_name(before->name, type.name) || (type.active && !before->active)) take_along_unknown(type, moved);
+    if (!same_words(before->name, type.name) || (type.active && !before->active)) take_along_unknown(type, moved);
     if (prices_its_name(*before)) hand_over_unbilled(*before, type, moved);
     execute_with(*connection_,
                  "UPDATE service_types SET name = :name, description = :description, "
@@ -136,7 +132,7 @@ void ServiceCatalogDb::take_along_unknown(const ServiceType& type, Recategorised
                                      type.id),
                                [](const auto& row) { return value_at<std::string>(row, 0); });
   for (const std::string& typed : names)
-    if (same_name(typed, type.name))
+    if (same_words(typed, type.name))
       hand_over_unbilled({.name = typed, .category = as_str(BillingCategory::Privat)}, type, moved);
 }
 
@@ -195,9 +191,9 @@ std::int64_t ServiceCatalogDb::count_unbilled(const ServiceType& type) const {
 void ServiceCatalogDb::expect_free_name(const ServiceType& type, const std::optional<ServiceType>& before) const {
   const bool appears = !before || (type.active && !before->active);
   for (const ServiceType& other : take(get_all_service_types())) {
-    if (other.id == type.id || !same_name(other.name, type.name)) continue;
+    if (other.id == type.id || !same_words(other.name, type.name)) continue;
     if (other.active) {
-      if (type.active && (appears || !same_name(before->name, type.name)))
+      if (type.active && (appears || !same_words(before->name, type.name)))
         throw base::Failure({fmt::format("Es gibt schon eine aktive Leistungsart '{}'.", other.name)});
     } else if (appears || before->name != type.name) {
       if (const auto number = count_unbilled(other); number > 0)

@@ -34,9 +34,9 @@ class ServiceCatalogDb {
   Result<std::vector<ServiceType>> get_pricing_service_types() const;
   Result<std::optional<ServiceType>> get_service_type_by_id(std::int64_t id) const;
 
-  // No type takes the name of another active one, capitals aside, nor that of an inactive one with services that stand
-  // on no invoice yet: it would price them. Services that were recorded under the name while no type had it are
-  // private. Unless they are billed, they now follow the type, which may take a while.
+  // No type takes the name of another active one, capitals and blanks aside, nor that of an inactive one with services
+  // that stand on no invoice yet: it would price them. Services that were recorded under the name while no type had it
+  // are private. Unless they are billed, they now follow the type, which may take a while.
   Result<Recategorised> insert_service_type(const ServiceType& type);
   // Replaces the one that was `read`, unless somebody else has changed it. A new name and a new category also go to the
   // services that it prices and that stand on no invoice yet; a category only to those that had the type's old one. One

@@ -18,6 +18,8 @@ TEST(Text, CountsCharactersNotBytes) {
   EXPECT_TRUE(text::same_letters("große KÖRPERPFLEGE", "Große Körperpflege"));
   EXPECT_FALSE(text::same_letters("Pflege", "Pflegen"));
   EXPECT_FALSE(text::same_letters({}, "Pflege"));
+  EXPECT_TRUE(text::same_words(" große \u00a0PFLEGE\t", "Große Pflege"));
+  EXPECT_FALSE(text::same_words("Großepflege", "Große Pflege"));
 }
 
 TEST(Dates, ReadOnlyTheExactForm) {

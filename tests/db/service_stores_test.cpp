@@ -49,7 +49,7 @@ TEST_F(ServiceStores, RecordAServiceUnderTheCataloguesNameAndCategory) {
   add_type("Große Körperpflege", "SGB XI");
   add_type("Beratung", "Alle");
   add_type("Baden", "SGB V", false);
-  const std::vector<std::array<std::string, 3>> cases = {{" große KÖRPERPFLEGE\t", "Große Körperpflege", "SGB XI"},
+  const std::vector<std::array<std::string, 3>> cases = {{" große  KÖRPERPFLEGE\t", "Große Körperpflege", "SGB XI"},
                                                          {"beratung", "Beratung", "Privat"},
                                                          {"baden", "baden", "Privat"},
                                                          {" Robert'); --", " Robert'); --", "Privat"}};
@@ -208,27 +208,29 @@ TEST_F(ServiceStores, ATypeTakesAlongWhatWasRecordedWhileTheCatalogueLackedIt) {
   };
   for (const char* way : {"new", "renamed", "active again"}) {
     connection->exec("DELETE FROM invoices; DELETE FROM care_services; DELETE FROM service_types");
-    ServiceType bath{.name = "Bad", .category = "SGB XI"};
+    ServiceType bath{.name = "Im Bad", .category = "SGB XI"};
     if (way == std::string("renamed")) bath = add_type("Bda", "SGB XI");
-    if (way == std::string("active again")) bath = add_type("Bad", "SGB XI", false);
-    for (const auto& [when, typed] :
-         {std::pair{"2025-03-05", "Bad"}, {"2025-03-01", "Bad"}, {"2025-03-03", " bad"}, {"2025-03-02", "Fußbad"}})
+    if (way == std::string("active again")) bath = add_type("Im Bad", "SGB XI", false);
+    for (const auto& [when, typed] : {std::pair{"2025-03-05", "Im Bad"},
+                                      {"2025-03-01", "Im Bad"},
+                                      {"2025-03-03", " im  bad"},
+                                      {"2025-03-02", "Fußbad"}})
       ASSERT_TRUE(add_care_service(*connection, 1, day(when), typed, "", 30));
     connection->exec(R"(
       INSERT INTO invoices (id, patient_id, patient_name, invoice_number, period_start, period_end, created_at,
         updated_at) VALUES (1, 1, '', 'A', '', '', '', '');
       INSERT INTO invoice_items (invoice_id, care_service_id, service_type, service_date)
         SELECT 1, id, '', '' FROM care_services WHERE service_date = '2025-03-01')");
-    bath.name = "Bad";
+    bath.name = "Im Bad";
     bath.active = true;
     const auto moved = bath.id ? change(bath) : ServiceCatalogDb::open()->insert_service_type(bath);
     ASSERT_TRUE(moved) << moved.error().text;
     EXPECT_EQ(fmt::format("{} {}", moved->number, moved->first_day), "2 2025-03-03") << way;
-    EXPECT_EQ(services(), "Bad SGB XI,Bad Privat,Bad SGB XI,Fußbad Privat") << way;
+    EXPECT_EQ(services(), "Im Bad SGB XI,Im Bad Privat,Im Bad SGB XI,Fußbad Privat") << way;
   }
   // It leaves another type's services alone.
-  add_type("BAD", "SGB V", false);
-  EXPECT_EQ(services(), "Bad SGB XI,Bad Privat,Bad SGB XI,Fußbad Privat");
+  add_type("IM BAD", "SGB V", false);
+  EXPECT_EQ(services(), "Im Bad SGB XI,Im Bad Privat,Im Bad SGB XI,Fußbad Privat");
 }
 
 TEST_F(ServiceStores, NoTypeTakesTheNameOfAnInactiveOneWithServicesToBill) {
