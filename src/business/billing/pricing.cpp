@@ -140,6 +140,8 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
       item.catalog_price_id = price->id;
     } else if (priced_.contains(service.service_type)) {
       gap = "Kein Preis im Katalog gilt für diese Kategorie und diesen Tag.";
+    } else if (from_str(category) == BillingCategory::Privat && !lks_.contains(service.service_type)) {
+      gap = "Die Leistungsart fehlt im Katalog, also zahlt der Patient.";
     } else if (item.rate_per_minute == default_rate) {
       gap = "Im Katalog steht kein Preis.";
     }

@@ -46,7 +46,8 @@ class Pricing {
   base::Result<bool> goes_by_minutes(const models::care_service::CareService& service);
 
   // What looks like a gap in the catalogue: a line for each service type whose lines so far got a built-in rate or cost
-  // nothing, unless it has a built-in rate of its own and no price; and one where points counted without a saved value.
+  // nothing, unless it has a built-in rate of its own and no price; for each private one that the catalogue lacks,
+  // whatever its rate; and one where points counted without a saved value.
   const std::set<std::string>& doubts() const { return doubts_; }
 
  private:

@@ -174,6 +174,18 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3, {}, second.doubts)).made, 3u);
 }
 
+TEST_F(BillingRun, AsksBeforeAPatientPaysForWhatTheCatalogueLacks) {
+  add_patients(1, 0);
+  practice.run("INSERT INTO service_types (name) VALUES ('Injektion')");
+  for (const char* type : {"Grundpflege", "Kuchen", "Injektion"})
+    practice.add_service(1, "2025-03-03", type, 10, "Privat");
+  const auto asked = take(bill_month("Privat", 2025_y / 3)).doubts;
+  const std::string lacks = "Die Leistungsart fehlt im Katalog, also zahlt der Patient. Berechnet werden ";
+  EXPECT_EQ(asked, (std::vector<std::string>{"'Grundpflege': " + lacks + "0.68 €/Min.",
+                                             "'Kuchen': " + lacks + "0.50 €/Min."}));
+  EXPECT_EQ(take(bill_month("Privat", 2025_y / 3, {}, asked)).made, 1u);
+}
+
 TEST_F(BillingRun, AsksFirstOfAllWhileTheMonthGoesOn) {
   add_patients(1, 0);
   const auto today = base::dates::today();
