@@ -204,6 +204,17 @@ TYPED_TEST(LongList, LeavesButtonsUnderAPointerThatRests) {
   this->find("Eintrag 0.")->signal_clicked().connect([&] { pressed = true; });
   hand.click_again();
   EXPECT_TRUE(pressed);
+
+  // As after a second refusal, which looks like the first.
+  pressed = false;
+  for (const bool answered : {false, true}) {
+    this->list.set_sensitive(answered);
+    this->screen.settle();
+  }
+  this->list.rest();
+  this->screen.until([] { return false; }, 1s);
+  hand.click_again();
+  EXPECT_TRUE(pressed);
 }
 
 TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {

@@ -98,6 +98,15 @@ TEST_F(NetworkPages, APostIsPublishedModeratedAndFetched) {
   press("Eintrag ablehnen");
   EXPECT_TRUE(screen.shows("Ablehnen fehlgeschlagen: HTTP 404 Not Found") && screen.shows("· <i> · s1"));
   EXPECT_EQ(screen.top_of("Eintrag ablehnen"), before) << "a second try would hit a neighbour";
+  const auto height = [&] { return screen.all<Gtk::ScrolledWindow>().back()->get_height(); };
+  const int height_before = height();
+  {
+    const auto silence = server.hold_back();
+    screen.click("Eintrag ablehnen");
+    screen.settle();
+    EXPECT_EQ(height(), height_before) << "the last entries would move as soon as there is more room";
+  }
+  screen.finish_work();
   server.answer("DELETE /api/pinnwand/s0?decision=reject", "");
   screen.find("Eintrag ablehnen")->grab_focus();
   press("Eintrag ablehnen");

@@ -72,6 +72,7 @@ void List::show_rows(std::size_t count, std::size_t chosen) {
 }
 
 void List::find_pointer() {
+  queue_allocate();  // without a new layout, GTK would not look, as where a list was only locked for a while
   const auto find = [this] {
     if (const auto clock = get_frame_clock()) clock->request_phase(Gdk::FrameClock::Phase::FLUSH_EVENTS);
   };

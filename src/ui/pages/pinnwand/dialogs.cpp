@@ -104,6 +104,7 @@ class ModerationDialog : public Dialog {
   }
 
   void decide(const std::string& id, bool approved) {
+    refusal_.set_opacity(0);  // cleared, it would give its room to the list, and the last entries would move
     const sigc::slot<void(const Result<>&)> while_open = on(&ModerationDialog::decided, id, approved);
     background::run(
         page_, {{posts_}},
@@ -116,6 +117,7 @@ class ModerationDialog : public Dialog {
 
   void decided(const std::string& id, bool approved, const Result<>& outcome) {
     posts_.rest();
+    refusal_.set_opacity(1);
     // The dialog may cover the page's line, and a row that stays needs its reason.
     if (!outcome) return report(refusal_, id, approved, outcome);
     refusal_.clear();
