@@ -287,21 +287,21 @@ TEST_F(PlanningPages, AVisitThatIsDoneHandsNeitherClickNorKeyToTheNextPatients) 
   open("deployment");
   finish_work();
   support::Hand hand;
-  Gtk::DropDown& status = *all<Gtk::DropDown>()[2];
+  Gtk::DropDown& status = *all<Gtk::DropDown>()[3];  // of the second one
   status.child_focus(Gtk::DirectionType::TAB_FORWARD);
   status.set_selected(1);
   finish_work();
-  const auto confirm_first = [&] { hand.click(*find("Bestätigen", 2)); };  // the one before lies above the edge
+  const auto confirm_first = [&] { hand.click(*find("Bestätigen", 2)); };  // what is done lies above the edge
   confirm_first();
   EXPECT_EQ(windows().size(), 1u);
   for (const char* key : {"space", "Down", "Return", "Down", "Return"}) hand.key(key);
-  EXPECT_EQ(value("SELECT group_concat(status) FROM deployments"), "erledigt,geplant,geplant");
+  EXPECT_EQ(value("SELECT group_concat(start_time) FROM deployments WHERE status <> 'geplant'"), "21:00");
   until([] { return false; }, std::chrono::seconds(2));
   hand.key("Down");
-  EXPECT_TRUE(windows().front()->get_focus()->is_ancestor(*all<Gtk::DropDown>()[3]))
+  EXPECT_TRUE(windows().front()->get_focus()->is_ancestor(*all<Gtk::DropDown>()[4]))
       << "by now, it is meant for the next";
   confirm_first();
-  EXPECT_TRUE(shows("21:00 – 23:00"));
+  EXPECT_TRUE(shows("20:00 – 23:00"));
 }
 
 TEST_F(PlanningPages, NobodyConfirmsTomorrowNorWithYesterdaysWords) {

@@ -20,9 +20,16 @@ Cards::Cards() {
     if (!(is_focus() || (!selectable_ && scrolled_.is_focus())) || (!is_arrow && key != GDK_KEY_Tab)) return false;
     // It is still meant for the drop-down of the card that has just gone, and would open the next one's.
     if (is_arrow && is_focus() && g_get_monotonic_time() - rests_since_ < 2 * G_USEC_PER_SEC) return true;
-    return std::ranges::any_of(cards_, [&](Card* card) {
-      return is_in_sight(card->place) && card->child_focus(Gtk::DirectionType::TAB_FORWARD);
-    });
+    const auto lead_into = [&](const auto& is_wanted) {
+      return std::ranges::any_of(
+          cards_, [&](Card* card) { return is_wanted(card) && card->child_focus(Gtk::DirectionType::TAB_FORWARD); });
+    };
+    const auto comes_next = [&](Card* card) {
+      const char* name = known_name(*card->get_first_child());
+      const bool lies_above = height_of(0, card->place + 1) <= scrolled_.get_vadjustment()->get_value();
+      return name && next_rows_.contains(name) && !lies_above;
+    };
+    return (is_focus() && lead_into(comes_next)) || lead_into([&](Card* card) { return is_in_sight(card->place); });
   });
 }
 

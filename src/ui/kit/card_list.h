@@ -2,6 +2,8 @@
 
 #include <deque>
 #include <functional>
+#include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -15,6 +17,8 @@ class Cards : public List {
  public:
   // Whether any of the card around the widget can be seen.
   bool is_in_sight(const Gtk::Widget& in_card) const;
+  // From the list itself, Tab leads to the first of these rows that is still there, else to the first in sight.
+  void lead_on_to(std::set<std::string> rows) { next_rows_ = std::move(rows); }
 
  protected:
   Cards();
@@ -45,8 +49,9 @@ class Cards : public List {
   int usual_height_ = 0;
   std::size_t awaited_ = nowhere;  // to be brought into sight once the list has its size
   bool placing_ = false, stands_at_top_ = false;
-  double placed_page_ = 0;    // the height in sight when cards were last placed
-  gint64 rests_since_ = 0;    // the keyboard, on the list itself
+  double placed_page_ = 0;  // the height in sight when cards were last placed
+  gint64 rests_since_ = 0;  // the keyboard, on the list itself
+  std::set<std::string> next_rows_;
   sigc::connection resting_;  // the keyboard also leaves a list that is on its way out
   Gtk::Box sheet_{Gtk::Orientation::VERTICAL}, above_, below_;
 };

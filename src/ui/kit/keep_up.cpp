@@ -1,5 +1,7 @@
 #include "ui/kit/keep_up.h"
 
+#include <set>
+
 #include "ui/kit/card_list.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"
@@ -109,10 +111,16 @@ KeepUp::KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look) : sheet_(sheet) {
 void KeepUp::redraw(const Draw& draw) {
   const Spot spot = keyboard::is_in(sheet_) ? spot_of_keyboard(sheet_) : Spot();
   if (spot.row.empty()) return draw();
+  std::set<std::string> behind;
+  visit_known(sheet_, [&, passed = false](Gtk::Widget&, const std::string& name) mutable {
+    if (passed) behind.insert(name);
+    passed |= name == spot.row;
+  });
   // Left in a row that goes, the keyboard would land on another one's first button, and the next key would press that.
   utils::rest_in_place(sheet_);
   draw();
   auto* cards = dynamic_cast<Cards*>(&sheet_);
+  if (cards) cards->lead_on_to(std::move(behind));
   const auto find = [&] {
     Gtk::Widget* found = found_again(sheet_, spot);
     // The next key would change what nobody sees.

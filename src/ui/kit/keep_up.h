@@ -41,7 +41,7 @@ class KeepUp : public sigc::trackable {
   // For what was done on the page itself and moves no row. The keyboard stays in the same way, and clicks work on.
   // Where its button can no longer be pressed, the keyboard rests on the box around it, which a screen reader says by
   // the name that `speech::name` gave it; Tab goes on from there. Where its row is gone or out of sight, it rests on
-  // the sheet.
+  // the sheet; in a list of cards, Tab then leads to the row behind it.
   void redraw(const Draw& draw);
 
  private:
