@@ -27,6 +27,10 @@ class Sheet : public View {
     refill_each_day(*this);
   }
   void refill() override { list_.fill(stored, "Nichts."); }
+  void change_to(std::vector<Dose> doses) {
+    stored = std::move(doses);
+    keep_up_.show_change([this] { refill(); });
+  }
 
   std::vector<Dose> stored;
   std::string pressed;
@@ -86,6 +90,20 @@ TEST_F(KeepUpTest, NeitherAKeyNorAClickMeetsAnotherRowThanTheOneThatWasMeant) {
   screen.until([] { return false; }, 2s);
   hand.click("○");
   EXPECT_EQ(sheet.pressed, "ASS");
+}
+
+TEST_F(KeepUpTest, AClickWaitsLessForOnesOwnChangeThanForNews) {
+  const std::vector<Dose> all = {{1, "ASS"}, {2, "Insulin"}, {3, "Ramipril"}};
+  for (const auto& [left, pressed] : std::vector<std::pair<std::vector<Dose>, std::string>>{
+           {{all[1], all[2]}, "Insulin"}, {{all[2]}, "not ASS"}}) {  // the second time, somebody else took one, too
+    sheet.stored = all;
+    sheet.refill();
+    hand.click("Löschen");
+    sheet.change_to(left);
+    screen.until([] { return false; }, 800ms);
+    hand.click("○");
+    EXPECT_EQ(sheet.pressed, pressed);
+  }
 }
 
 TEST_F(KeepUpTest, WhatWasDoneMeanwhileIsNotPressedAndLeadsOn) {

@@ -1,5 +1,6 @@
 #include "ui/kit/keep_up.h"
 
+#include <algorithm>
 #include <set>
 
 #include "ui/kit/card_list.h"
@@ -10,14 +11,21 @@
 namespace ui::kit {
 namespace {
 
-constexpr gint64 reaction = 2 * G_USEC_PER_SEC;
 constexpr int until_laid_out = 150;  // milliseconds
+// Counted from then. After one's own change it makes 0.7 seconds in all, as in a list that rests.
+constexpr gint64 reaction = 2 * G_USEC_PER_SEC, reaction_to_own = (700 - until_laid_out) * 1000;
 
 void visit_known(Gtk::Widget& within, const std::function<void(Gtk::Widget&, const std::string& name)>& see) {
   if (!within.get_visible()) return;  // it may be about to go
   if (const char* name = known_name(within)) see(within, name);
   for (Gtk::Widget* child = within.get_first_child(); child; child = child->get_next_sibling())
     visit_known(*child, see);
+}
+
+double top_of(Gtk::Widget& widget) {
+  double left = 0, top = 0;
+  widget.translate_coordinates(dynamic_cast<Gtk::Widget&>(*widget.get_root()), 0, 0, left, top);
+  return top;
 }
 
 // Where the keyboard is: in the row of that name, and there down this way from child to child.
@@ -79,14 +87,14 @@ void watch_drags() {
 
 // Beside the rows, such as in a form above them, a click means what it hits. So it does in a drop-down of a row, which
 // was opened since.
-bool is_in_row(GdkEvent* event) {
+const char* row_at(GdkEvent* event) {
   GtkNative* native = gtk_native_get_for_surface(gdk_event_get_surface(event));
   double x = 0, y = 0, left = 0, top = 0;
   gdk_event_get_position(event, &x, &y);
   gtk_native_get_surface_transform(native, &left, &top);
   GtkWidget* at = gtk_widget_pick(GTK_WIDGET(native), x - left, y - top, GTK_PICK_DEFAULT);
   while (at && !known_name(*Glib::wrap(at))) at = GTK_IS_NATIVE(at) ? nullptr : gtk_widget_get_parent(at);
-  return at != nullptr;
+  return at ? known_name(*Glib::wrap(at)) : nullptr;
 }
 
 }  // namespace
@@ -105,11 +113,17 @@ KeepUp::KeepUp(Gtk::Widget& sheet, sigc::slot<void()> look) : sheet_(sheet) {
     return true;
   };
   Glib::signal_timeout().connect_seconds(sigc::track_object(look_again, *this), 10);
-  presses::hold_back(sheet, [this](GdkEvent* click) { return is_meant_for_others() && is_in_row(click); });
+  presses::hold_back(sheet, [this](GdkEvent* click) {
+    const char* row = row_at(click);
+    const bool is_late = g_get_monotonic_time() < rests_until_ || (is_new_ && time_to_notice() > 0);
+    if (row && !is_late) worked_on_ = row;
+    return row && is_late;
+  });
 }
 
 void KeepUp::redraw(const Draw& draw) {
   const Spot spot = keyboard::is_in(sheet_) ? spot_of_keyboard(sheet_) : Spot();
+  if (keyboard::is_in_use()) worked_on_ = spot.row;
   if (spot.row.empty()) return draw();
   std::set<std::string> behind;
   visit_known(sheet_, [&, passed = false](Gtk::Widget&, const std::string& name) mutable {
@@ -137,45 +151,52 @@ void KeepUp::redraw(const Draw& draw) {
 }
 
 void KeepUp::show_news(const Draw& draw) {
-  if (!is_busy(sheet_)) show_change(draw);
+  if (!is_busy(sheet_)) show(draw, false);
 }
 
-void KeepUp::show_change(const Draw& draw) {
-  rests_already_ = is_meant_for_others();
+void KeepUp::show_change(const Draw& draw) { show(draw, true); }
+
+void KeepUp::show(const Draw& draw, bool is_own) {
+  note_moves();
   before_ = tops();
   redraw(draw);
-  shown_at_ = g_get_monotonic_time();
-  compared_ = false;
+  is_own_ = is_own;
+  is_new_ = true;
   // By then the new rows have their places, and hardly anybody has scrolled them. Where a locked database has held the
   // window meanwhile, they are seen only now: a low priority lets them be drawn first.
-  const auto seen = [this] {
-    shown_at_ = g_get_monotonic_time();
-    have_rows_moved();
-  };
-  Glib::signal_timeout().connect_once(sigc::track_object(seen, *this), until_laid_out, Glib::PRIORITY_LOW);
+  Glib::signal_timeout().connect_once(sigc::mem_fun(*this, &KeepUp::note_moves), until_laid_out, Glib::PRIORITY_LOW);
 }
 
 KeepUp::Tops KeepUp::tops() const {
   Tops tops;
-  visit_known(sheet_, [&](Gtk::Widget& row, const std::string& name) {
-    double left = 0, top = 0;
-    row.translate_coordinates(dynamic_cast<Gtk::Widget&>(*row.get_root()), 0, 0, left, top);
-    tops.emplace_back(name, top);
-  });
+  visit_known(sheet_, [&](Gtk::Widget& row, const std::string& name) { tops.emplace_back(name, top_of(row)); });
   return tops;
 }
 
-// Whether a row that was there stands elsewhere, or another one in its place.
-bool KeepUp::have_rows_moved() {
-  if (std::exchange(compared_, true)) return moved_;
-  moved_ = rests_already_;
-  for (const auto& [row, top] : tops())
-    for (const auto& [row_before, top_before] : before_) moved_ |= (row == row_before) != (top == top_before);
-  return moved_;
+void KeepUp::note_moves() {
+  if (!std::exchange(is_new_, false)) return;
+  // Later news, which moves nothing, must not end the time that earlier news needs.
+  rests_until_ = std::max(rests_until_, g_get_monotonic_time() + time_to_notice());
 }
 
-bool KeepUp::is_meant_for_others() {
-  return shown_at_ != 0 && g_get_monotonic_time() - shown_at_ < reaction && have_rows_moved();
+// Nothing unless a row that was there stands elsewhere, or another one in its place.
+gint64 KeepUp::time_to_notice() const {
+  const Tops rows = tops();
+  bool moved = false;
+  for (const auto& [row, top] : rows)
+    for (const auto& [row_before, top_before] : before_) moved |= (row == row_before) != (top == top_before);
+  return !moved ? 0 : is_own_ && !have_others_changed(rows) ? reaction_to_own : reaction;
+}
+
+// Whether there is more to see than that the row which was worked on has gone or moved.
+bool KeepUp::have_others_changed(const Tops& rows) const {
+  const auto others = [this, edge = top_of(sheet_)](Tops seen) {
+    std::erase_if(seen, [&](const auto& row) { return row.first == worked_on_ || row.second < edge; });
+    return seen;
+  };
+  const Tops before = others(before_), now = others(rows);
+  const auto [was, is] = std::ranges::mismatch(before, now, {}, &Top::first, &Top::first);
+  return was != before.end() && is != now.end();
 }
 
 }  // namespace ui::kit

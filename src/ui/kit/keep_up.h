@@ -35,7 +35,8 @@ class KeepUp : public sigc::trackable {
   // For what others did. The keyboard stays on the same button of the same row. Where rows have moved, clicks on rows
   // do nothing for two seconds: they are meant for what was there before.
   void show_news(const Draw& draw);
-  // The same for what was done on the page itself, where that may move rows. It is shown at once, whatever is open.
+  // The same for what was done on the page itself, where that may move rows. It is shown at once, whatever is open, and
+  // clicks on rows do nothing for 0.7 seconds only, unless what others did comes with it.
   void show_change(const Draw& draw);
 
   // For what was done on the page itself and moves no row. The keyboard stays in the same way, and clicks work on.
@@ -45,17 +46,20 @@ class KeepUp : public sigc::trackable {
   void redraw(const Draw& draw);
 
  private:
-  using Tops = std::vector<std::pair<std::string, double>>;  // of the rows, by their names
+  using Top = std::pair<std::string, double>;  // of a row, by its name
+  using Tops = std::vector<Top>;
 
+  void show(const Draw& draw, bool is_own);
+  void note_moves();
   Tops tops() const;
-  bool have_rows_moved();
-  bool is_meant_for_others();
+  gint64 time_to_notice() const;
+  bool have_others_changed(const Tops& rows) const;
 
   Gtk::Widget& sheet_;
-  Tops before_;          // the latest news
-  gint64 shown_at_ = 0;  // when they were shown
-  bool compared_ = true, moved_ = false;
-  bool rests_already_ = false;  // later news, which moves nothing, must not end that
+  std::string worked_on_;  // the row that was pressed last, or had the keyboard
+  Tops before_;            // the latest change
+  bool is_new_ = false, is_own_ = false;
+  gint64 rests_until_ = 0;  // clicks on rows
 };
 
 }  // namespace ui::kit
