@@ -441,16 +441,28 @@ TEST_F(MedicationPlan, ATickMayBeADoseThatIsStoredAlready) {
     const char* now;
     std::size_t pressed;
     bool asks;
-  } cases[] = {{"1-0-1", 1, "17:12", 2, "06:10", 2, true},       {"0-1-0", 1, "12:30", 1, "06:10", 1, true},
-               {"alle 3 Tage", 1, "07:30", 0, "07:40", 0, true}, {"1-0-1", 1, "07:30", 0, "06:10", 0, false},
-               {"1-0-1", 1, "08:00", 2, "08:00", 2, false},      {"2x täglich", 1, "22:04", 3, "06:10", 2, true},
-               {"2x täglich", 1, "22:04", 3, "06:10", 0, false}, {"1-0-1", 1, "22:04", 3, "06:10", 2, false},
-               {"abends", 0, "17:50", 2, "22:00", 3, true},      {"1x täglich", 0, "17:50", 2, "22:00", 3, true},
-               {"abends", 1, "17:50", 2, "04:30", 0, true},      {"2x täglich", 0, "07:10", 0, "07:11", 1, false},
-               {"", 0, "17:50", 2, "22:00", 3, false},           {"bei Bedarf", 0, "17:50", 2, "22:00", 3, false},
-               {"dienstags", 2, "08:00", 0, "08:00", 0, true},   {"dienstags", 6, "08:00", 0, "08:00", 0, true},
-               {"dienstags", 7, "08:00", 0, "08:00", 0, false},  {"alle 14 Tage Di", 9, "08:00", 0, "08:00", 2, true},
-               {"Mo-Mi", 1, "08:00", 0, "08:00", 0, true},       {"Mo-Mi", 2, "08:00", 0, "08:00", 0, false}};
+  } cases[] = {{"1-0-1", 1, "17:12", 2, "06:10", 2, true},
+               {"0-1-0", 1, "12:30", 1, "06:10", 1, true},
+               {"alle 3 Tage", 1, "07:30", 0, "07:40", 0, true},
+               {"1-0-1", 1, "07:30", 0, "06:10", 0, false},
+               {"1-0-1", 1, "08:00", 2, "08:00", 2, false},
+               {"2x täglich", 1, "22:04", 3, "06:10", 2, true},
+               {"2x täglich", 1, "22:04", 3, "06:10", 0, false},
+               {"1-0-1", 1, "22:04", 3, "06:10", 2, false},
+               {"abends", 0, "17:50", 2, "22:00", 3, true},
+               {"1x täglich", 0, "17:50", 2, "22:00", 3, true},
+               {"abends", 1, "17:50", 2, "04:30", 0, true},
+               {"2x täglich", 0, "07:10", 0, "07:11", 1, false},
+               {"nach Schema", 0, "08:00", 0, "12:00", 1, false},
+               {"morgens, abends bei Bedarf", 0, "08:00", 0, "18:00", 2, false},
+               {"", 0, "17:50", 2, "22:00", 3, false},
+               {"bei Bedarf", 0, "17:50", 2, "22:00", 3, false},
+               {"dienstags", 2, "08:00", 0, "08:00", 0, true},
+               {"dienstags", 6, "08:00", 0, "08:00", 0, true},
+               {"dienstags", 7, "08:00", 0, "08:00", 0, false},
+               {"alle 14 Tage Di", 9, "08:00", 0, "08:00", 2, true},
+               {"Mo-Mi", 1, "08:00", 0, "08:00", 0, true},
+               {"Mo-Mi", 2, "08:00", 0, "08:00", 0, false}};
   for (const auto& [timing, days_ago, given, slot, now, pressed, asks] : cases) {
     database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
     const Medication medicine = add({.patient_id = 1, .name = "A", .timing = timing});

@@ -108,6 +108,7 @@ bool has_no_open_dose(const Medication& medication, std::size_t slot, DateTime n
   if (!medication.valid_on(day) || std::ranges::count(planned, true) == 0) return false;
   const auto settled = settled_on(day, medication, doses);
   const bool is_due = is_due_on(day, medication, doses);
+  if (is_due && medication_timing::allows_more(medication)) return false;
   for (std::size_t other = 0; other < planned.size(); ++other)
     if (is_due && planned[other] && !settled[other]) return false;
   return std::ranges::any_of(doses, [&](const MedicationAdministration& dose) {

@@ -77,6 +77,8 @@ bool leaves_time_open(const models::medication::Medication& medication) {
   return read(medication).leaves_time_open && !(medication.scheduled_time && count == 1);
 }
 
+bool allows_more(const models::medication::Medication& medication) { return read(medication).allows_more; }
+
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day) {
   return medication.valid_on(day) && read(medication).weekdays[weekday_of(day)];
 }

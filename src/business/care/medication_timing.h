@@ -50,6 +50,8 @@ std::chrono::minutes since_day_began(std::size_t slot, base::dates::DateTime now
 PerSlot<std::optional<Window>> planned(const models::medication::Medication& medication);
 // Where the plan does not say when its doses are given, as "2x täglich" does not, any time of the day will do.
 bool leaves_time_open(const models::medication::Medication& medication);
+// Whether it may mean more doses than that, as "nach Schema" and "1-0-1, bei Bedarf auch nachts" do.
+bool allows_more(const models::medication::Medication& medication);
 // Not where the medicine is not valid, or is for other weekdays.
 bool is_taken_on(const models::medication::Medication& medication, base::dates::Date day);
 // How many days lie at least between two days with doses: 7 for "1x wöchentlich", and mostly 1.

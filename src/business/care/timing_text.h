@@ -18,6 +18,7 @@ struct Reading {
   // "2x täglich" has two, but says of neither when it is. So does what names none; "0-0-0" says that there is none.
   bool leaves_time_open = false;
   bool on_demand = false;                       // and therefore no slots
+  bool allows_more = false;                     // doses than these: "nach Schema", "1-0-1, bei Bedarf auch nachts"
   std::bitset<7> weekdays = ~std::bitset<7>();  // from Monday on
   int every = 1;                                // from one day with doses to the next: 14 for "alle 14 Tage"
   std::vector<std::string> not_heeded;          // as it was typed
