@@ -13,7 +13,8 @@
 namespace db::service_catalog_db {
 namespace {
 
-using base::text::same_words;  // as `add_care_service` compares names
+using base::text::same_letters;  // whether a type keeps its name; another blank may separate it from its services
+using base::text::same_words;    // as `add_care_service` compares names
 using models::billing_category::BillingCategory;
 
 constexpr char schema[] = R"(
@@ -112,7 +113,7 @@ Result<Recategorised> ServiceCatalogDb::update_service_type(const ServiceType& t
     expect_unchanged(before, read);
     expect_free_name(type, before);
     Recategorised moved{.type_id = type.id};
-    if (!same_words(before->name, type.name) || (type.active && !before->active)) take_along_unknown(type, moved);
+    if (!same_letters(before->name, type.name) || (type.active && !before->active)) take_along_unknown(type, moved);
     if (prices_its_name(*before)) hand_over_unbilled(*before, type, moved);
     execute_with(*connection_,
                  "UPDATE service_types SET name = :name, description = :description, "
@@ -193,7 +194,7 @@ void ServiceCatalogDb::expect_free_name(const ServiceType& type, const std::opti
   for (const ServiceType& other : take(get_all_service_types())) {
     if (other.id == type.id || !same_words(other.name, type.name)) continue;
     if (other.active) {
-      if (type.active && (appears || !same_words(before->name, type.name)))
+      if (type.active && (appears || !same_letters(before->name, type.name)))
         throw base::Failure({fmt::format("Es gibt schon eine aktive Leistungsart '{}'.", other.name)});
     } else if (appears || before->name != type.name) {
       if (const auto number = count_unbilled(other); number > 0)

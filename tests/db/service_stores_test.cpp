@@ -169,6 +169,12 @@ TEST_F(ServiceStores, NoTypeBecomesActiveUnderTheNameOfAnotherActiveOne) {
   old.description = "in der Wanne";
   EXPECT_TRUE(change(old));
   EXPECT_TRUE(change(bath));
+  connection->exec(
+      "UPDATE service_types SET name = 'Im  Bad' WHERE name = 'BAD'; "
+      "UPDATE service_types SET name = 'Im Bad' WHERE name = 'Bad'");
+  old = **catalog.get_service_type_by_id(old.id);
+  old.name = "Im Bad";
+  EXPECT_FALSE(change(old)) << "one would price the services of both";
 }
 
 TEST_F(ServiceStores, ACorrectedCategoryAlsoGoesToWhatIsNotBilled) {
