@@ -62,6 +62,8 @@ bool refuses_code(const Json& said) {
   if (!said.is_object()) return false;
   constexpr std::array consents{"success", "ok", "accepted", "valid", "verified", "authenticated"};
   constexpr std::array wrappers{"data", "result", "response"};
+  constexpr std::array names{"username", "display_name"};
+  const auto is_refusal = [](const Json& text) { return text.is_string() && refuses_code(text); };
   bool agrees = false, is_unclear = false;
   for (const auto& [name, value] : said.items()) {
     const std::string plain = base::text::lower(name);
@@ -69,9 +71,10 @@ bool refuses_code(const Json& said) {
     if (std::ranges::count(consents, plain) > 0) {
       if (value == false || value == 0 || word == "false") return true;
       (value == true || value == 1 || word == "true" ? agrees : is_unclear) = true;
-    } else if (value.is_array() || std::ranges::count(wrappers, plain) > 0 ||
-               (value.is_string() && plain != "username")) {
-      if (refuses_code(value)) return true;
+    } else if (std::ranges::count(wrappers, plain) > 0) {
+      if (value == false || refuses_code(value)) return true;
+    } else if (std::ranges::count(names, plain) == 0) {
+      if (is_refusal(value) || (value.is_array() && std::ranges::any_of(value, is_refusal))) return true;
     }
   }
   return is_unclear && !agrees;  // beside a plain yes, "verified" may be a date

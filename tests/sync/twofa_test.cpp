@@ -98,13 +98,15 @@ TEST_F(TwoFa, ChecksACodeWithTheService) {
   };
   for (const char* refusal :
        {R"({"success":false})", "<html>WLAN-Anmeldung</html>", R"({"success":"false"})", R"({"Authenticated":false})",
-        R"({"success":true,"data":[{"verified":null}]})", R"({"ok":0})", R"({"message":"INVALID_CODE"})",
-        R"(["wrong"])", "Falscher Code", "\uFEFF{\"code\":\"ung\xFCltig\"}"})
+        R"({"success":true,"data":[{"verified":null}]})", R"([{"valid":0}])", R"({"result":false})", R"({"ok":0})",
+        R"({"message":"INVALID_CODE"})", R"({"reasons":["Falscher Code"]})", R"(["wrong"])", "Falscher Code",
+        "\uFEFF{\"code\":\"ung\xFCltig\"}"})
     EXPECT_EQ(verify(refusal), "Falscher 2FA-Code") << refusal;
   for (const char* consent : {"", "ok", "true", R"({"success":"True","data":{"valid":1,"invalid":false}})",
                               R"({"authenticated":true,"message":"other sessions invalidated"})",
                               R"({"success":true,"verified":"2026-12-28","issuer":"https://a.invalid",)"
-                              R"("username":"falsch","user":{"name":"Eva Falsch","email":{"verified":false}}})"})
+                              R"("username":"falsch","user":{"name":"Eva Falsch","email":{"verified":false}}})",
+                              R"({"data":{"display_name":"Falsch","devices":[{"verified":false}]},"result":0})"})
     EXPECT_EQ(verify(consent), "") << consent;
 
   service.answer("POST /api/v1/challenge", R"({"success":true,"message":"","totp_required":false})");
