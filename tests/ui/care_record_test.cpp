@@ -401,10 +401,11 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
     hand.type("120 ");
     hand.key("Return");
     hand.key("Tab");
-    hand.type("80");
+    hand.type("sehr müde");
+    for (int tab = 0; tab < tabs; ++tab) hand.key("Tab");
     hand.key("Return");
     EXPECT_TRUE(asked()) << "somebody types on without looking up";
-    for (int tab = 0; tab < tabs; ++tab) hand.key("Tab");
+    hand.pause();
     hand.key("Return");
     EXPECT_FALSE(asked());
     screen.click("Speichern");
@@ -416,7 +417,7 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   screen.state.set_current_patient_id(1);
   EXPECT_TRUE(screen.shows("Noch nicht gespeichert: die Werte von Jörg"));
   screen.choose("Patient:", "Änne Adam (ID 1)");
-  screen.click("Ja");
+  for (const char* at_once : {"Tab", "Tab", "space"}) hand.key(at_once);
   EXPECT_FALSE(screen.shows("Noch nicht gespeichert")) << "the global patient's, by now";
 }
 

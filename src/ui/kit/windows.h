@@ -35,8 +35,8 @@ struct Question {
   std::string detail = {};
   std::string yes = "OK";
   std::string no = "Cancel";
-  // For one that comes while somebody types on without looking up: the keyboard rests on its text, where no number and
-  // no Enter is an answer.
+  // For one that comes while somebody types on without looking up: the keyboard rests on its text, where nothing typed
+  // is an answer. Once something was, Enter and Space press a button only after a second without any key.
   bool amid_typing = false;
 };
 
