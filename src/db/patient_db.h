@@ -16,6 +16,9 @@ namespace db::patient_db {
 using models::patient::Patient;
 using models::patient::PatientSummary;
 
+// For whoever stores something of a patient whom somebody else has just deleted.
+inline constexpr char patient_deleted[] = "Dieser Patient wurde inzwischen gelöscht.";
+
 struct PatientName {
   std::int64_t id;
   std::string first_name;

@@ -62,8 +62,7 @@ TEST(VitalSigns, LeaveTheirAlertsAsACareReport) {
   for (const int diastolic : {80, 120})
     EXPECT_EQ(VitalSignsEngine::record_reading({0, 1, 80, diastolic}).error().text,
               fmt::format("Der diastolische Blutdruck ({}) muss unter dem systolischen (80) liegen.", diastolic));
-  EXPECT_EQ(VitalSignsEngine::record_reading({0, 1, 80, 79}).error().text,
-            "Fehler beim Speichern: FOREIGN KEY constraint failed");
+  EXPECT_EQ(VitalSignsEngine::record_reading({0, 1, 80, 79}).error().text, "Dieser Patient wurde inzwischen gelöscht.");
   EXPECT_TRUE(VitalSignsEngine::log_system_alarm(1, {}));
   EXPECT_TRUE(VitalSignsEngine::log_system_alarm(1, {"Fieber", "Schmerzen"}));
   SQLite::Database database = folder.database();

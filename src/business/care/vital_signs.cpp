@@ -3,8 +3,10 @@
 #include <cstdlib>
 
 #include <fmt/format.h>
+#include <sqlite3.h>
 
 #include "base/text.h"
+#include "db/patient_db.h"
 #include "db/report_db.h"
 #include "db/vital_signs_db.h"
 #include "db/with_store.h"
@@ -24,6 +26,7 @@ Result<VitalSignReading> VitalSignsEngine::record_reading(VitalSignReading readi
   if (!store) return fail("Datenbankfehler: " + store.error().text);
   reading.measured_at = reading.created_at = base::dates::now();
   const auto id = store->insert(reading);
+  if (!id && id.error().code == SQLITE_CONSTRAINT_FOREIGNKEY) return fail(db::patient_db::patient_deleted);
   if (!id) return fail("Fehler beim Speichern: " + id.error().text);
   reading.id = *id;
   return reading;

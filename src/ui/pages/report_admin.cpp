@@ -192,7 +192,7 @@ class CareReportForm : public FormWindow {
     // The report of somebody who is not listed any more stays theirs.
     if (report.id == 0 || patient_.patient()) report.patient_id = fmt::to_string(take(patient_.value()));
     if (report.patient_id != report_.patient_id && !take(with_store(&PatientDb::get_by_id, *patient_.patient())))
-      return fail("Dieser Patient wurde inzwischen gelöscht.");
+      return fail(db::patient_db::patient_deleted);
     if (date_.typed() != report_.report_date) {
       const auto day = take(date_.value());
       if (day > base::dates::today()) return fail("Das Datum des Berichts liegt in der Zukunft.");
