@@ -73,6 +73,8 @@ bool refuses_code(const Json& said) {
       (value == true || value == 1 || word == "true" ? agrees : is_unclear) = true;
     } else if (std::ranges::count(wrappers, plain) > 0) {
       if (value == false || refuses_code(value)) return true;
+    } else if (plain == "errors") {
+      if (refuses_code(value)) return true;
     } else if (std::ranges::count(names, plain) == 0) {
       if (is_refusal(value) || (value.is_array() && std::ranges::any_of(value, is_refusal))) return true;
     }
