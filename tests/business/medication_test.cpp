@@ -116,6 +116,7 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"5 mg", "Sonntag (Tag nach MTX)", "", "sonntags, morgens"},
       {"15 mg", "montags n. d. Essen", "RR tgl.", "montags, morgens"},
       {"1 Kaps.", "1-1-1", "10 Tg., Wundkontr. Mo + Do", "täglich, morgens, mittags, abends", "Wundkontr. Mo + Do"},
+      {"20 mg", "1-0-0", "Mo-Mi, dann 10 mg", "montags, dienstags, mittwochs, morgens", "dann"},
       {"1 Tbl.", "1-0-0 s.o.", "NICHT geben", "täglich, morgens", "NICHT geben"},
       {"1 Tbl.", "alle 2 Wochen Sa/So", "", "samstags, sonntags, morgens", "alle 2 Wochen Sa/So"},
       // Slips of the keyboard, but "nichts" is none.

@@ -1,7 +1,9 @@
 #include "business/care/plan_parts.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
+#include <string>
 #include <utility>
 
 #include "base/text.h"
@@ -200,8 +202,10 @@ class Reader {
         break;
       case Means::otherwise:
         // "an den übrigen Tagen", but not "andere Tabletten"
-        if (one.number == 0 || means(at_ + 1) == Means::days)
-          heard_.insert(Means::otherwise), at_ += static_cast<std::size_t>(one.number);
+        if (const std::size_t next = behind_small_words(at_ + 1); one.number == 0)
+          heard_.insert(Means::otherwise);
+        else if (means(next) == Means::days)
+          heard_.insert(Means::otherwise), at_ = next;
         else
           part_.is_known = false;
         break;
@@ -259,11 +263,13 @@ class Reader {
     if (ends) first_ = at_;
     if (ends && is_more_on_demand) heard_.insert(Means::more);
   }
-  // But for "Wundkontr. Mo"
   bool is_sentence_end() const {
     const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
-    return at_ > 0 && word(at_ - 1).typed.size() > 3 && next >= 'A' && next <= 'Z' &&
-           !base::text::lower(word(at_ - 1).typed).ends_with("kontr");
+    if (at_ == 0 || word(at_ - 1).typed.size() <= 3 || next < 'A' || next > 'Z') return false;
+    // "Wundkontr. Mo" and "Blutentn. Do" are appointments.
+    constexpr std::array appointments{"kontr", "entn", "abn", "term", "bes", "verbandw", "verbandsw", "physioth"};
+    const std::string before = base::text::lower(word(at_ - 1).typed);
+    return std::ranges::none_of(appointments, [&](const char* one) { return before.ends_with(one); });
   }
   // "morgens, abends bei Bedarf"
   bool is_on_demand_up_to_joint() const {

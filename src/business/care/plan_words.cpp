@@ -89,11 +89,13 @@ constexpr Row table[] = {
     {Means::instead, 0, "sondern jetzt nur"},
     {Means::from_to, 0, "ab bis vom von seit"},
     {Means::beyond, 0, "über unter à"},
-    {Means::leaves_out, 0, "pause pausiert pausieren abgesetzt ausgesetzt stopp ruht aussetzen weglassen"},
+    {Means::leaves_out, 0,
+     "pause pausiert pausieren abgesetzt ausgesetzt stop stopp gestoppt ruht aussetzen weglassen"},
+    {Means::leaves_out, 0, "absetzen beendet entfällt unterbrochen einnahmepause therapiepause dann"},
     {Means::leaves_out, 0,
      "dialyse dialysetagen ja nein werktags gerade geraden ungerade ungeraden alternierend wochendosis einmalig "
      "einmalige einmalgabe"},
-    {Means::otherwise, 0, "sonst dazwischen"},
+    {Means::otherwise, 0, "sonst ansonsten dazwischen"},
     {Means::otherwise, 1, "übrige übrigen andere anderen restliche restlichen restl"},
     {Means::remark, 0, "hinweis hinweise"},
     {Means::unknown, 0, "nichts aufmachen mittig freytag morgan"},  // and no slips for "nachts", "Freitag", …
