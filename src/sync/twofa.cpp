@@ -49,21 +49,31 @@ Result<> succeeded(const Json& body) {
   return fail(member(body, "message").is_string() ? text_of(body, "message") : "Fehler");
 }
 
+constexpr std::array names{"username", "display_name"};
+
+bool refuses_in_words(const Json& told) {
+  if (told.is_string()) {
+    // Whole words, however they end in German and whatever became of the "ü", but no address that ends in ".invalid".
+    constexpr char refusing[] = R"((?<![\pL.])(invalid|incorrect|wrong|(ung.{1,2}ltig|falsch)(e[mnrs]?)?)(?!\pL))";
+    return g_regex_match_simple(refusing, told.get<std::string>().c_str(), G_REGEX_CASELESS, GRegexMatchFlags());
+  }
+  if (told.is_array()) return std::ranges::any_of(told, refuses_in_words);
+  if (!told.is_object()) return false;
+  for (const auto& [name, value] : told.items())
+    if (value.is_string() && std::ranges::count(names, base::text::lower(name)) == 0 && refuses_in_words(value))
+      return true;
+  return false;
+}
+
 // Whether an answer that is otherwise fine refuses the code, in words of the service's own. An outer "success" may only
 // say that the request was understood, so what it wraps counts as well. What a service tells of the person, a device or
 // an e-mail address does not: nobody could log in any more.
 bool refuses_code(const Json& said) {
-  if (said.is_string()) {
-    // Whole words, however they end in German and whatever became of the "ü", but no address that ends in ".invalid".
-    constexpr char refusing[] = R"((?<![\pL.])(invalid|incorrect|wrong|(ung.{1,2}ltig|falsch)(e[mnrs]?)?)(?!\pL))";
-    return g_regex_match_simple(refusing, said.get<std::string>().c_str(), G_REGEX_CASELESS, GRegexMatchFlags());
-  }
+  if (said.is_string()) return refuses_in_words(said);
   if (said.is_array()) return std::ranges::any_of(said, refuses_code);
   if (!said.is_object()) return false;
   constexpr std::array consents{"success", "ok", "accepted", "valid", "verified", "authenticated"};
   constexpr std::array wrappers{"data", "result", "response"};
-  constexpr std::array names{"username", "display_name"};
-  const auto is_refusal = [](const Json& text) { return text.is_string() && refuses_code(text); };
   bool agrees = false, is_unclear = false;
   for (const auto& [name, value] : said.items()) {
     const std::string plain = base::text::lower(name);
@@ -73,10 +83,8 @@ bool refuses_code(const Json& said) {
       (value == true || value == 1 || word == "true" ? agrees : is_unclear) = true;
     } else if (std::ranges::count(wrappers, plain) > 0) {
       if (value == false || refuses_code(value)) return true;
-    } else if (plain == "errors") {
-      if (refuses_code(value)) return true;
-    } else if (std::ranges::count(names, plain) == 0) {
-      if (is_refusal(value) || (value.is_array() && std::ranges::any_of(value, is_refusal))) return true;
+    } else if (!value.is_object() && std::ranges::count(names, plain) == 0) {
+      if (refuses_in_words(value)) return true;  // in a list of devices, one may not be "verified"
     }
   }
   return is_unclear && !agrees;  // beside a plain yes, "verified" may be a date

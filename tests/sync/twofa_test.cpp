@@ -96,11 +96,12 @@ TEST_F(TwoFa, ChecksACodeWithTheService) {
     service.answer("POST /api/v1/verify", body);
     return words(client.verify(**challenge, "999999"));
   };
-  for (const char* refusal : {R"({"success":false})", "<html>WLAN-Anmeldung</html>", R"({"success":"false"})",
-                              R"({"Authenticated":false})", R"({"success":true,"data":[{"verified":null}]})",
-                              R"([{"valid":0}])", R"({"result":false})", R"({"ok":0})", R"({"message":"INVALID_CODE"})",
-                              R"({"reasons":["Falscher Code"]})", R"({"errors":[{"message":"Invalid code"}]})",
-                              R"(["wrong"])", "Falscher Code", "\uFEFF{\"code\":\"ung\xFCltig\"}"})
+  for (const char* refusal :
+       {R"({"success":false})", "<html>WLAN-Anmeldung</html>", R"({"success":"false"})", R"({"Authenticated":false})",
+        R"({"success":true,"data":[{"verified":null}]})", R"([{"valid":0}])", R"({"result":false})", R"({"ok":0})",
+        R"({"message":"INVALID_CODE"})", R"({"reasons":["Falscher Code"]})",
+        R"({"success":true,"messages":[{"text":"Invalid code"}]})", R"(["wrong"])", "Falscher Code",
+        "\uFEFF{\"code\":\"ung\xFCltig\"}"})
     EXPECT_EQ(verify(refusal), "Falscher 2FA-Code") << refusal;
   for (const char* consent : {"", "ok", "true", R"({"success":"True","data":{"valid":1,"invalid":false}})",
                               R"({"authenticated":true,"message":"other sessions invalidated"})",
