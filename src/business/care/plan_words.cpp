@@ -363,13 +363,10 @@ class Lexer {
   // "mo/mi/ab", "1 mo, 1 ab", "mo. + abds." and "fr. + abds." name parts of the day, but not "Mo, abends", "Fr +
   // abends" and "Di u. Mi + abends".
   void find_letters() {
-    const auto is = [&](std::size_t at, const char* letters) {
-      return at < words.size() && base::text::same_letters(words[at].typed, letters);
-    };
-    const auto is_mo = [](const Word& one) { return base::text::same_letters(one.typed, "mo"); };
-    const bool has_mo = std::ranges::any_of(words, is_mo);
+    const auto is = [](const Word& one, const char* letters) { return base::text::same_letters(one.typed, letters); };
+    const bool has_mo = std::ranges::any_of(words, [&](const Word& one) { return is(one, "mo"); });
     const auto may_be_part_of_day = [&](const Word& one) {
-      return is_mo(one) || base::text::same_letters(one.typed, "mi") || (one.typed == "fr" && !has_mo);
+      return is(one, "mo") || is(one, "mi") || (one.typed == "fr" && !has_mo);
     };
     const bool has_clear_day = std::ranges::any_of(
         words, [&](const Word& one) { return one.means == Means::weekday && !may_be_part_of_day(one); });
@@ -383,11 +380,11 @@ class Lexer {
     for (std::size_t at = words.size(); at-- > 0;) {
       Word& one = words[at];
       if (behind == joint && may_be_part_of_day(one) && (evening || !has_clear_day)) {
-        one.means = Means::part_of_day, one.number = is(at, "mi") ? 1 : 0;
+        one.means = Means::part_of_day, one.number = is(one, "mi") ? 1 : 0;
         if (evening) evening->means = Means::part_of_day, evening->number = 2;
       }
       const std::size_t next = at + 1 < words.size() && words[at + 1].means == Means::number ? at + 2 : at + 1;
-      if (is(at, "ab") && (next >= words.size() || words[next].means == Means::sign || is(next, "je")))
+      if (is(one, "ab") && (next >= words.size() || words[next].means == Means::sign || is(words[next], "je")))
         behind = joint, evening = &one;
       else if (goes_on(one))
         continue;

@@ -143,10 +143,11 @@ class Plan {
     if (may_be_slots) reading.slots = {weekdays[0] || weekdays[4], weekdays[2]};
     is_unsure_of_days_ = may_be_slots || (is_each_day && weekdays.count() == 1);
     if (weekdays.any() && !is_unsure_of_days_) reading.weekdays = weekdays;
-    if (reading.weekdays.count() == 1 || reading.weekdays.all() || reading.every <= 7) return;
-    // "alle 2 Wochen Sa/So"
-    reading.every = 1;
-    for (Part& part : parts_) part.leaves_out |= part.every > 7;
+    // "alle 2 Wochen Sa/So" comes every week, and is quoted.
+    if (reading.every > 7 && reading.weekdays.count() > 1 && !reading.weekdays.all()) {
+      reading.every = 1;
+      for (Part& part : parts_) part.leaves_out |= part.every > 7;
+    }
   }
 
   // Beside a pattern, the others only count with a dose of their own.
