@@ -267,7 +267,8 @@ class Reader {
     const char next = at_ + 1 < words_.size() ? word(at_ + 1).typed.front() : ' ';
     if (at_ == 0 || word(at_ - 1).typed.size() <= 3 || next < 'A' || next > 'Z') return false;
     // "Wundkontr. Mo" and "Blutentn. Do" are appointments.
-    constexpr std::array appointments{"kontr", "entn", "abn", "term", "bes", "verbandw", "verbandsw", "physioth"};
+    constexpr std::array appointments{"kontr",    "entn",      "abn",      "term",   "bes",
+                                      "verbandw", "verbandsw", "physioth", "fußpfl", "tagespfl"};
     const std::string before = base::text::lower(word(at_ - 1).typed);
     return std::ranges::none_of(appointments, [&](const char* one) { return before.ends_with(one); });
   }
