@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "base/text.h"
 #include "business/care/medication_reminder.h"
 #include "business/care/medication_sheet.h"
 #include "db/all_stores.h"
@@ -361,115 +362,68 @@ TEST_F(MedicationPlan, ADoseIsRecordedOnceAndOnlyWhileItsMedicineIsValid) {
   EXPECT_EQ(support::value(database, "SELECT count(*) FROM medication_administrations"), "2");
 }
 
-TEST_F(MedicationPlan, ATickWhereNothingIsPlannedMayBeAnotherDose) {
-  // "x" for a circle that the plan names. Behind a "?" the doses that a tick there, or a later one, may stand for.
+TEST_F(MedicationPlan, APressOnASlotNamesEveryDoseThatItMayStandFor) {
+  // `given` has a dose's day, time and slot. In `expected`, "x" is a circle that the plan names, and behind each
+  // meaning stands the slot in which it is stored, if it is.
   const struct {
-    const char *timing, *scheduled, *given, *now;
+    const char *plan, *scheduled, *given, *now;
     std::size_t pressed;
     const char* expected;
-  } cases[] = {{"1-0-0", "", "", "12:30", 1, "x---?0"},
-               {"1-0-0", "", "0", "12:30", 1, "x---?"},
-               {"1-0-1", "", "", "12:30", 1, "x-x-?02"},
-               {"1-0-1", "", "0", "12:30", 0, "x-x-?"},
-               {"0-0-0", "", "", "12:30", 1, "----?"},
-               {"morgens", "", "", "12:30", 1, "x---?0"},
-               {"", "21:00", "", "21:00", 2, "---x?3"},
-               {"abends", "21:00", "", "21:00", 2, "--x-?"},
-               {"mittags", "16:00", "", "16:00", 1, "--x-?2"},
-               {"morgens und abends", "08:00", "", "18:00", 2, "x-x-?"},
-               {"morgens um 8 Uhr", "", "", "12:30", 1, "x---?0"},
-               {"2x täglich", "", "", "12:30", 1, "xxxx?"},
-               {"2x täglich", "08:00", "", "12:30", 1, "xxxx?"},
-               {"2x täglich", "", "", "07:10", 2, "xxxx?02"},
-               {"2x täglich", "", "0", "07:10", 2, "xxxx?"},
-               {"2x täglich", "", "1", "07:10", 2, "xxxx?"},
-               {"2x täglich", "", "", "07:10", 3, "xxxx?"},
-               {"morgens und 18 Uhr", "", "", "18:00", 2, "x-x-?"},
-               {"bei Bedarf", "", "", "18:00", 2, "xxxx?"},
-               {"morgens, dann alle 8 Stunden", "", "", "14:00", 1, "xxxx?"},
-               {"1-0-0 Mo", "", "", "12:30", 1, "----?"},
-               {"1-0-0 Do", "", "", "12:30", 1, "x---?0"},
-               {"0-0-1", "", "", "00:30", 0, "--x-?2"},
-               {"0-0-1", "", "2", "00:30", 0, "--x-?"},
-               {"1-0-0", "", "", "00:30", 3, "x---?0"},
-               {"", "05:00", "", "05:00", 2, "x---?0"},
-               {"1-1-1", "", "", "07:10", 1, "xxx-?01"},
-               {"1-1-1", "", "0", "07:10", 1, "xxx-?"},
-               {"1-1-1", "", "", "09:00", 1, "xxx-?"},
-               {"1-0-1", "", "", "00:30", 0, "x-x-?"}};
-  for (const auto& [timing, scheduled, given, now, pressed, expected] : cases) {
+  } cases[] = {
+      {"1-0-1", "", "", "02-01 07:10", 0, "x-x- Heute Morgen 0"},
+      {"1-0-1", "", "", "02-01 14:59", 2, "x-x- Gestern Abend, Heute Morgen 0, Heute Abend 2"},
+      {"1-0-1", "", "01-31 17:12 2", "02-01 06:10", 2, "x-x- ✓ Gestern Abend, Heute Morgen 0, Heute Abend 2"},
+      {"1-0-1", "", "01-31 17:12 2", "02-01 14:59", 2, "x-x- Heute Morgen 0, Heute Abend 2"},
+      {"1-0-1", "", "01-31 17:12 2,02-01 06:05 0", "02-01 12:30", 1,
+       "x-x- ✓ Heute Morgen, Heute Abend 2, Zusätzliche Gabe 1"},
+      {"1-0-1", "", "01-31 08:00 0,01-31 08:01 2", "02-01 08:00", 2, "x-x- Heute Morgen 0, Heute Abend 2"},
+      {"1-1-1", "", "", "02-01 07:10", 1, "xxx- Gestern Mittag, Heute Morgen 0, Heute Mittag 1"},
+      {"1-0-0", "", "02-01 07:10 0", "02-01 12:30", 1, "x--- ✓ Heute Morgen, Neue Gabe 1"},
+      {"1-0-0", "", "", "02-01 12:30", 1, "x--- Heute Morgen 0, Zusätzliche Gabe 1"},
+      {"0-0-0-1", "", "", "02-01 07:10", 3, "---x Letzte Nacht, Kommende Nacht 3"},
+      {"0-0-0-1", "", "", "02-01 19:00", 3, "---x Kommende Nacht 3"},
+      {"0-0-0-1", "", "", "02-01 00:30", 3, "---x Diese Nacht 3"},
+      {"0-0-1", "", "", "02-01 00:30", 0, "--x- Gestern Abend 2, Zusätzliche Gabe 0"},
+      {"1-0-0", "", "", "02-01 00:30", 3, "x--- Gestern Morgen, Heute Morgen 0, Zusätzliche Gabe 3"},
+      {"", "16:00", "", "02-01 14:30", 2, "--x- Heute Abend 2"},
+      {"mittags", "16:00", "", "02-01 16:00", 1, "--x- Heute Abend 2, Zusätzliche Gabe 1"},
+      {"2x täglich", "", "01-31 07:00 0,01-31 18:00 2", "02-01 07:10", 2, "xxxx ✓ Gestern Abend, Heute Abend 2"},
+      {"2x täglich", "", "01-31 22:04 3", "02-01 06:10", 2, "xxxx Gestern Abend, ✓ Letzte Nacht, Heute Abend 2"},
+      {"2x täglich", "", "02-01 07:10 0", "02-01 12:30", 1, "xxxx Heute Mittag 1"},
+      {"2x täglich", "", "02-01 07:10 0,02-01 12:30 1", "02-01 18:00", 2, "xxxx ✓ Heute Mittag, Neue Gabe 2"},
+      {"1x wöchentlich abends", "", "01-24 18:00 2", "02-01 07:00", 2, "--x- Gestern Abend 2"},
+      {"1x wöchentlich abends", "", "01-24 18:00 2", "02-01 12:00", 1,
+       "--x- Gestern Abend 2, Heute Abend 2, Zusätzliche Gabe 1"},
+      {"1x wöchentlich abends", "", "01-25 18:00 2,02-01 07:00 2", "02-01 12:00", 1, "--x- ✓ Heute Abend, Neue Gabe 1"},
+      {"1x wöchentlich", "", "01-24 08:00 0,02-01 08:00 0", "02-01 12:00", 1, "xxxx ✓ Heute Morgen, Neue Gabe 1"},
+      {"alle 3 Tage abends", "", "01-30 18:00 2", "02-01 12:00", 2, "---- ✓ Abends, 30.01., Neue Gabe 2"},
+      {"alle 3 Tage abends", "", "01-29 18:00 2,01-31 12:00 1", "02-01 18:00", 2, "---- ✓ Gestern Mittag, Neue Gabe 2"},
+      {"dienstags", "", "01-30 08:00 0", "02-01 08:00", 0, "---- ✓ Morgens, 30.01., Neue Gabe 0"},
+      {"Mi abends", "", "", "02-01 07:00", 2, "---- Gestern Abend 2"},
+      {"Mi abends", "", "", "02-01 07:00", 0, "---- Gestern Abend 2, Zusätzliche Gabe 0"},
+      {"Mi, Fr abends", "", "", "02-01 07:00", 0, "---- Gestern Abend 2, Zusätzliche Gabe 0"},
+      {"Mi, Fr abends", "", "02-01 07:00 2", "02-01 07:10", 0, "---- ✓ Heute Abend, Neue Gabe 0"},
+      {"nach Schema", "", "02-01 08:00 0", "02-01 12:00", 1, "xxxx Neue Gabe 1"},
+      {"morgens, abends bei Bedarf", "", "02-01 08:00 0", "02-01 18:00", 2, "x--- Neue Gabe 2"},
+      {"bei Bedarf", "", "02-01 17:50 2", "02-01 22:00", 3, "xxxx Neue Gabe 3"},
+      {"", "", "02-01 17:50 2", "02-01 22:00", 3, "xxxx Neue Gabe 3"},
+  };
+  for (const auto& [plan, scheduled, given, now, pressed, expected] : cases) {
     database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
     const Medication medicine =
-        add({.patient_id = 1, .name = "A", .timing = timing, .scheduled_time = base::dates::parse_time(scheduled)});
-    for (const char* slot = given; *slot; ++slot)
-      take(give(medicine, static_cast<std::size_t>(*slot - '0'), "Anna", at(now)));
+        add({.patient_id = 1, .name = "A", .timing = plan, .scheduled_time = base::dates::parse_time(scheduled)});
+    for (const std::string& dose : base::text::split(given, ','))
+      if (!dose.empty())
+        take(give(medicine, static_cast<std::size_t>(dose.back() - '0'), "Anna",
+                  *base::dates::parse_datetime("2024-" + dose.substr(0, 11) + ":00")));
+    const auto moment = *base::dates::parse_datetime("2024-" + std::string(now) + ":00");
     std::string found;
-    const auto circles = take(sheet_of(1, at(now))).at(0).planned;
-    for (const bool planned : circles) found += planned ? 'x' : '-';
-    found += '?';
-    for (const std::size_t slot : take(other_open_doses(medicine, pressed, at(now)))) found += fmt::to_string(slot);
-    EXPECT_EQ(found, expected) << timing << ' ' << scheduled << " pressed " << pressed << " at " << now;
-  }
-}
-
-TEST_F(MedicationPlan, ATickLongBeforeItsSlotMayBeOfTheDayBefore) {
-  const struct {
-    const char *timing, *scheduled, *now;
-    std::size_t slot;
-    bool yesterday_given, asks;
-  } cases[] = {{"0-0-0-1", "", "07:10", 3, false, true},     {"0-0-0-1", "", "07:10", 3, true, false},
-               {"0-0-0-1", "", "18:58", 3, false, true},     {"0-0-0-1", "", "19:00", 3, false, false},
-               {"0-0-0-1", "", "00:30", 3, false, false},    {"1-0-0", "", "00:30", 0, true, true},
-               {"1-0-0", "", "04:00", 0, false, false},      {"", "03:30", "03:30", 0, false, false},
-               {"", "16:00", "14:30", 2, false, false},      {"2x täglich", "", "07:10", 2, false, true},
-               {"2x täglich", "", "07:10", 3, false, false}, {"0-0-0-1 Do", "", "07:10", 3, false, false},
-               {"0-0-0-1 Mi", "", "07:10", 3, false, true}};
-  for (const auto& [timing, scheduled, now, slot, yesterday_given, asks] : cases) {
-    database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
-    const Medication medicine =
-        add({.patient_id = 1, .name = "A", .timing = timing, .scheduled_time = base::dates::parse_time(scheduled)});
-    if (yesterday_given) take(give(medicine, slot, "Anna", at("22:00") - date::days(1)));
-    EXPECT_EQ(take(may_be_of_day_before(medicine, slot, at(now))), asks) << timing << scheduled << " at " << now;
-  }
-}
-
-TEST_F(MedicationPlan, ATickMayBeADoseThatIsStoredAlready) {
-  const struct {
-    const char* timing;
-    int days_ago;
-    const char* given;
-    std::size_t slot;
-    const char* now;
-    std::size_t pressed;
-    bool asks;
-  } cases[] = {{"1-0-1", 1, "17:12", 2, "06:10", 2, true},
-               {"0-1-0", 1, "12:30", 1, "06:10", 1, true},
-               {"alle 3 Tage", 1, "07:30", 0, "07:40", 0, true},
-               {"1-0-1", 1, "07:30", 0, "06:10", 0, false},
-               {"1-0-1", 1, "08:00", 2, "08:00", 2, false},
-               {"2x täglich", 1, "22:04", 3, "06:10", 2, true},
-               {"2x täglich", 1, "22:04", 3, "06:10", 0, false},
-               {"1-0-1", 1, "22:04", 3, "06:10", 2, false},
-               {"abends", 0, "17:50", 2, "22:00", 3, true},
-               {"1x täglich", 0, "17:50", 2, "22:00", 3, true},
-               {"abends", 1, "17:50", 2, "04:30", 0, true},
-               {"2x täglich", 0, "07:10", 0, "07:11", 1, false},
-               {"nach Schema", 0, "08:00", 0, "12:00", 1, false},
-               {"morgens, abends bei Bedarf", 0, "08:00", 0, "18:00", 2, false},
-               {"", 0, "17:50", 2, "22:00", 3, false},
-               {"bei Bedarf", 0, "17:50", 2, "22:00", 3, false},
-               {"dienstags", 2, "08:00", 0, "08:00", 0, true},
-               {"dienstags", 6, "08:00", 0, "08:00", 0, true},
-               {"dienstags", 7, "08:00", 0, "08:00", 0, false},
-               {"alle 14 Tage Di", 9, "08:00", 0, "08:00", 2, true},
-               {"Mo-Mi", 1, "08:00", 0, "08:00", 0, true},
-               {"Mo-Mi", 2, "08:00", 0, "08:00", 0, false}};
-  for (const auto& [timing, days_ago, given, slot, now, pressed, asks] : cases) {
-    database.exec("DELETE FROM medication_administrations; DELETE FROM medications");
-    const Medication medicine = add({.patient_id = 1, .name = "A", .timing = timing});
-    take(give(medicine, slot, "Anna", at(given) - date::days(days_ago)));
-    EXPECT_EQ(take(given_already(medicine, pressed, at(now))).has_value(), asks)
-        << timing << " given " << days_ago << " days before " << now;
+    for (const bool planned : take(sheet_of(1, moment)).at(0).planned) found += planned ? 'x' : '-';
+    for (const Meaning& meaning : take(meanings_of(medicine, pressed, moment)))
+      found += (found.size() > 4 ? ", " : " ") + meaning.dose +
+               (meaning.why_not.empty() ? fmt::format(" {}", meaning.slot) : "");
+    EXPECT_EQ(found, expected) << plan << ' ' << scheduled << " after " << given << ", pressed " << pressed << " at "
+                               << now;
   }
 }
 
@@ -510,6 +464,10 @@ TEST_F(MedicationPlan, WhatIsTakenEveryFewDaysIsDueAgainWhenTheyAreOver) {
     EXPECT_EQ(take(find_due(at("07:00"))).size(), due ? 1U : 0U) << timing << " after " << days;
     EXPECT_EQ(take(sheet_of(1, at("07:00"))).at(0).planned[0], due) << timing << " after " << days;
   }
+  const Medication patch = add({.patient_id = 1, .name = "B", .timing = "alle 3 Tage abends"});
+  take(give(patch, 2, "Anna", at("18:00") - date::days(2)));
+  take(give(patch, 1, "Anna", at("12:00")));
+  EXPECT_TRUE(take(find_due(at("18:00"))).empty()) << "it was changed a day early";
 }
 
 TEST_F(MedicationPlan, AnyTickSettlesADoseWhereThePlanLeavesOpenWhen) {

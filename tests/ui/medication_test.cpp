@@ -282,7 +282,8 @@ TEST_F(MedicationPage, ATickAfterWhichTheRowsStandElsewhereLetsNoClickMeetAnothe
   EXPECT_EQ(marks(), "○○○○○○[✓]○");
 }
 
-TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {
+TEST_F(MedicationPage, APressThatMayStandForSeveralDosesAsksWhichItWas) {
+  support::WallClock::turn_to(12h);
   add({.patient_id = 1, .name = "Ramipril", .timing = "1-0-0"});
   open_plan();
   const auto circles = all<Gtk::Button>();
@@ -295,60 +296,38 @@ TEST_F(MedicationPage, ATickWhereNothingIsPlannedAsksWhichDoseItWas) {
   click("Zusätzliche Gabe");
   EXPECT_EQ(marks(), "○[✓]○○");
   click("○", 2);
-  click("Morgens");
+  click("Heute Morgen");
   EXPECT_EQ(marks(), "[✓][✓]○○");
   click("○");
-  EXPECT_TRUE(shows("Noch einmal gegeben?")) << "no dose is open";
-  EXPECT_TRUE(shows("\nZuletzt gegeben: "));
-  click("Ja");
+  click("✓ Heute Morgen");
+  EXPECT_TRUE(shows("Es wurde nichts gespeichert."));
+  EXPECT_TRUE(shows("Gegeben: " + base::dates::shown(base::dates::today())));
+  click("OK");
+  EXPECT_EQ(marks(), "[✓][✓]○○");
+  click("○");
+  click("Neue Gabe");
   EXPECT_EQ(marks(), "[✓][✓][✓]○");
-
-  support::WallClock::turn_to(7h);
-  database.exec("DELETE FROM medication_administrations; UPDATE medications SET timing = '1-1-1'");
-  open_plan();
-  click("○", 2);
-  EXPECT_FALSE(shows("Zusätzliche Gabe")) << "a planned dose is none";
-  click("Morgens");
-  EXPECT_EQ(marks(), "[✓]○○○");
 }
 
 TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
   support::WallClock::turn_to(7h);
   add({.patient_id = 1, .name = "Insulin", .timing = "0-0-0-1"});
   open_plan();
-  const std::string today = base::dates::shown(base::dates::today());
-  const std::string tomorrow = base::dates::shown(base::dates::days_after(base::dates::today(), 1));
-  const std::string question =
-      fmt::format("„Nachts“ vom {} auf den {} schon gegeben?", today.substr(0, 3), tomorrow.substr(0, 6));
   click("○", 4);
-  EXPECT_TRUE(shows(question));
-  click("Nein");
+  click("Letzte Nacht");
   EXPECT_TRUE(shows("Die Gabe von gestern gehört in die Pflegedokumentation."));
   click("OK");
   EXPECT_EQ(marks(), "○○○○");
-  click("○");
-  click("Nachts");
-  EXPECT_TRUE(shows(question));
-  click("Ja");
-  EXPECT_EQ(marks(), "○○○[✓]");
 
-  database.exec(
-      "UPDATE medication_administrations SET administered_at = date(administered_at, '-1 day') || ' 22:04:00'");
-  open_plan();
-  EXPECT_EQ(marks(), "○○○○");
   click("○", 4);
-  EXPECT_TRUE(shows("Noch einmal gegeben?")) << "the tick went with the day, not the dose";
-  EXPECT_TRUE(shows(" 22:04 von "));
-  click("Nein");
-  EXPECT_TRUE(shows(" 22:04 von "));
+  support::WallClock::turn_to(0h);  // as the day before it was
+  click("Kommende Nacht");
+  EXPECT_TRUE(shows("Die Gabe wurde nicht gespeichert: Inzwischen hat ein neuer Tag begonnen."));
   click("OK");
-  EXPECT_EQ(stored("count(*) FROM medication_administrations"), "1");
-
-  database.exec("UPDATE medication_administrations SET notes = 'Abends'");
-  open_plan();
-  click("○", 3);
-  click("Zusätzliche Gabe");
-  EXPECT_EQ(marks(), "○○[✓]○") << "without another question";
+  support::WallClock::turn_to(7h);
+  click("○", 4);
+  click("Kommende Nacht");
+  EXPECT_EQ(marks(), "○○○[✓]");
 }
 
 TEST_F(MedicationPage, WhoeverWritesOrFollowsAPlanSeesHowItIsRead) {

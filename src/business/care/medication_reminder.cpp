@@ -55,7 +55,7 @@ base::Result<std::vector<OpenDose>> find_due(DateTime now, const Doses& announce
     const auto due = due_doses(medication, now, announced);
     if (due.empty()) return;
     const auto today = base::dates::day_of(now);
-    const auto given = base::take(administrations.get_given(medication.id, base::dates::days_after(today, -1)));
+    const auto given = base::take(medication_sheet::given_lately(administrations, medication, now));
     const auto windows = planned(medication);
     for (const Dose& dose : due) {
       if (!medication_sheet::is_due_on(dose.day, medication, given) ||

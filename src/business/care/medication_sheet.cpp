@@ -1,6 +1,7 @@
 #include "business/care/medication_sheet.h"
 
 #include <algorithm>
+#include <map>
 
 #include <fmt/format.h>
 
@@ -99,26 +100,32 @@ bool comes_early(const Medication& medication, std::size_t slot, DateTime now) {
   return medication_timing::since_day_began(slot, now) < from - std::chrono::hours(2);
 }
 
-// Whether the plan names doses, but none is open on the day of a press, nor late since one before it.
-bool has_no_open_dose(const Medication& medication, std::size_t slot, DateTime now,
-                      const std::vector<MedicationAdministration>& doses) {
-  const auto planned = planned_slots(medication);
-  // After midnight the morning is the new day's, but an extra dose there follows the last evening's.
-  const Date day = day_of(planned[slot] ? slot : 1, now);
-  if (!medication.valid_on(day) || std::ranges::count(planned, true) == 0) return false;
-  const auto settled = settled_on(day, medication, doses);
-  const bool is_due = is_due_on(day, medication, doses);
-  if (is_due && medication_timing::allows_more(medication)) return false;
-  for (std::size_t other = 0; other < planned.size(); ++other)
-    if (is_due && planned[other] && !settled[other]) return false;
-  return std::ranges::any_of(doses, [&](const MedicationAdministration& dose) {
-    return day < medication_timing::next_day_after(day_given(dose), medication);
-  });
+// "Gestern Abend", "Kommende Nacht", or "Abends, 09.02."
+std::string name_of(std::size_t slot, Date day, DateTime now) {
+  constexpr std::array parts{"Morgen", "Mittag", "Abend"};
+  const bool is_night = slot == parts.size();
+  const Date today = is_night ? day_of(slot, now) : base::dates::day_of(now);
+  if (day < base::dates::days_after(today, -1))
+    return fmt::format("{}, {}", day_slots.at(slot).word, base::dates::shown(day).substr(0, 6));
+  if (!is_night) return fmt::format("{} {}", day < today ? "Gestern" : "Heute", parts.at(slot));
+  if (day < today) return "Letzte Nacht";
+  return medication_timing::since_day_began(slot, now) < day_slots.at(slot).from ? "Kommende Nacht" : "Diese Nacht";
 }
 
-base::Result<std::vector<MedicationAdministration>> given_lately(const Medication& medication, DateTime now) {
-  return db::with_store(&AdministrationDb::get_given, medication.id,
-                        base::dates::days_after(base::dates::day_of(now), -1));
+// The stored dose that a press may mean again: the last one, or where a planned one is open, that slot's before it.
+const MedicationAdministration* last_meant(const Medication& medication, std::size_t slot, bool is_planned,
+                                           DateTime now, const std::vector<MedicationAdministration>& doses) {
+  // Of what is not announced, or by need, each press may be another dose.
+  if (std::ranges::count(planned_slots(medication), true) == 0 || medication_timing::allows_more(medication)) return {};
+  const Date day = day_of(slot, now);
+  const bool any_slot = !is_planned || medication_timing::leaves_time_open(medication);
+  const auto last = std::find_if(doses.rbegin(), doses.rend(), [&](const MedicationAdministration& dose) {
+    return (any_slot || slot_of(dose) == slot) && (!is_planned || day_given(dose) < day);
+  });
+  if (last == doses.rend()) return {};
+  // What is laid out for the evening comes every 24 hours, too.
+  const bool is_recent = now - std::chrono::hours(20) < second_of(last->administered_at);
+  return is_recent || day < medication_timing::next_day_after(day_given(*last), medication) ? &*last : nullptr;
 }
 
 base::Result<> expect_valid(const Medication& medication, Date day) {
@@ -162,6 +169,12 @@ base::Result<std::optional<Medication>> planned_already(const Medication& entere
             plan, [&](const Medication& planned) { return key(planned) == key(entered) && planned.valid_on(first); });
         return twin == plan.end() ? std::nullopt : std::optional(*twin);
       });
+}
+
+base::Result<std::vector<MedicationAdministration>> given_lately(const AdministrationDb& store,
+                                                                 const Medication& medication, DateTime now) {
+  return store.get_given(medication.id,
+                         base::dates::days_after(base::dates::day_of(now), -medication_timing::days_apart(medication)));
 }
 
 bool is_due_on(Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses) {
@@ -208,7 +221,7 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
     const auto store = base::take(AdministrationDb::open());
     std::vector<SheetRow> rows;
     for (const Medication& medication : plan) {
-      const auto doses = base::take(store.get_given(medication.id, base::dates::days_after(today, -1)));
+      const auto doses = base::take(given_lately(store, medication, now));
       SheetRow& row = rows.emplace_back(SheetRow{
           medication, {}, medication.timing_display(), given_at(now, doses), planned_at(now, medication, doses), {}});
       if (!doses.empty()) row.last = doses.back();
@@ -221,50 +234,52 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime n
   });
 }
 
-base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medication, std::size_t slot, DateTime now) {
-  return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
-    std::vector<std::size_t> open;
-    const auto slots = planned_slots(medication);
-    // A planned dose is one of those that the plan has before it where it comes too early: the hand slipped.
-    const bool is_planned = slots[slot] && planned_at(now, medication, doses)[slot];
-    if (is_planned ? !comes_early(medication, slot, now) : medication_timing::leaves_time_open(medication)) return open;
-    for (std::size_t other = 0; other < (is_planned ? slot : day_slots.size()); ++other) {
-      // After midnight only the morning is the new day's, and the evening before it is what a tick there may stand for.
-      const Date day = day_of(other == 0 && comes_early(medication, other, now) ? slot : other, now);
-      if (slots[other] && other != slot && is_due_on(day, medication, doses) &&
-          !settled_on(day, medication, doses)[other])
-        open.push_back(other);
+base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std::size_t slot, DateTime now) {
+  const auto read = [&](const AdministrationDb& store) { return given_lately(store, medication, now); };
+  return db::with_store<AdministrationDb>(read).map([&](const std::vector<MedicationAdministration>& doses) {
+    const auto planned = planned_slots(medication);
+    const bool any_time = medication_timing::leaves_time_open(medication);
+    const auto is_left = [&](std::size_t other, Date day) {
+      if (given_on(day, doses)[other]) return false;
+      if (!any_time) return planned[other];
+      // The pressed circle stands for each dose that is left.
+      return other == slot &&
+             std::ranges::count(settled_on(day, medication, doses), true) < std::ranges::count(planned, true);
+    };
+    const auto is_open = [&](std::size_t other, Date day) {
+      return is_left(other, day) && is_due_on(day, medication, doses);
+    };
+
+    const Date pressed_day = day_of(slot, now);
+    const bool is_planned = is_open(slot, pressed_day);
+    // Nobody needs to be asked about a medicine that has ended: its dose will be refused.
+    if ((is_planned && !comes_early(medication, slot, now)) || !medication.valid_on(pressed_day))
+      return std::vector<Meaning>{{name_of(slot, pressed_day, now), slot}};
+
+    std::map<std::pair<Date, std::size_t>, Meaning> found;  // in the order of time
+    const auto add = [&](std::size_t other, Date day, const std::string& why_not = "", const char* mark = "") {
+      found.emplace(std::pair(day, other), Meaning{mark + name_of(other, day, now), other, why_not});
+    };
+    for (std::size_t other = 0; other < planned.size(); ++other) {
+      const Date day = day_of(other, now), day_before = base::dates::days_after(day, -1);
+      const bool is_early = comes_early(medication, other, now), may_be_early = !is_planned || other == slot;
+      if ((!is_early || may_be_early) && is_open(other, day)) add(other, day);
+      if (!is_early || !may_be_early || !is_left(other, day) || !is_open(other, day_before)) continue;
+      // Today's place is today's dose's, unless there is none, or the next one is counted from this.
+      const bool has_place = medication_timing::days_apart(medication) > 1 || !is_due_on(day, medication, doses);
+      add(other, day_before, has_place ? "" : "Die Gabe von gestern gehört in die Pflegedokumentation.");
     }
-    if (is_planned && !open.empty()) open.push_back(slot);
-    return open;
-  });
-}
+    const Meaning additional{found.empty() ? "Neue Gabe" : "Zusätzliche Gabe", slot};
 
-base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, DateTime now) {
-  if (!comes_early(medication, slot, now)) return false;
-  if (slot == 0) return true;
-  return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
-    const Date day_before = base::dates::days_after(day_of(slot, now), -1);
-    return planned_slots(medication)[slot] && is_due_on(day_before, medication, doses) &&
-           !settled_on(day_before, medication, doses)[slot];
-  });
-}
+    if (const auto* last = last_meant(medication, slot, is_planned, now, doses))
+      add(slot_of(*last).value_or(1), day_given(*last), fmt::format("Gegeben: {}.", when_and_by_whom(*last)), "✓ ");
 
-base::Result<std::optional<MedicationAdministration>> given_already(const Medication& medication, std::size_t slot,
-                                                                    DateTime now) {
-  return given_lately(medication, now).map([&](const std::vector<MedicationAdministration>& doses) {
-    if (has_no_open_dose(medication, slot, now, doses)) return std::optional(doses.back());
-    const Doses given = given_on(base::dates::days_after(day_of(slot, now), -1), doses);
-    const bool is_early = comes_early(medication, slot, now);
-    const bool any_slot = is_early && medication_timing::leaves_time_open(medication);
-    // What is laid out for the evening comes every 24 hours, too.
-    const DateTime long_ago = now - std::chrono::hours(is_early ? 20 : 10);
-    std::optional<MedicationAdministration> last;
-    for (std::size_t other = 0; other < given.size(); ++other)
-      if ((other == slot || any_slot) && given[other] &&
-          (!last || last->administered_at < given[other]->administered_at))
-        last = given[other];
-    return last && long_ago < second_of(last->administered_at) ? last : std::nullopt;
+    std::vector<Meaning> meanings;
+    for (const auto& [time, meaning] : found) meanings.push_back(meaning);
+    if (!is_planned) meanings.push_back(additional);
+    if (std::ranges::all_of(meanings, [&](const Meaning& one) { return one.slot == slot && one.why_not.empty(); }))
+      meanings.resize(1);
+    return meanings;
   });
 }
 

@@ -7,6 +7,7 @@
 
 #include "base/result.h"
 #include "business/care/medication_timing.h"
+#include "db/administration_db.h"
 #include "models/administration.h"
 #include "models/medication.h"
 
@@ -45,6 +46,11 @@ void put_valid_first(std::vector<Medication>& plan, base::dates::Date day);
 // nurses with one prescription at hand would plan, and give, each dose twice.
 base::Result<std::optional<Medication>> planned_already(const Medication& entered, base::dates::Date today);
 
+// The doses that decide what is open: those of the plan's whole interval, and at least the last one.
+base::Result<std::vector<MedicationAdministration>> given_lately(const db::administration_db::AdministrationDb& store,
+                                                                 const Medication& medication,
+                                                                 base::dates::DateTime now);
+
 // Whether the plan has doses on that day: "1x wöchentlich" has none on the six days after the last.
 bool is_due_on(base::dates::Date day, const Medication& medication, const std::vector<MedicationAdministration>& doses);
 
@@ -57,22 +63,18 @@ PerSlot<bool> settled_on(base::dates::Date day, const Medication& medication,
 // since: "…: Marcumar · 3 mg".
 std::string last_given(const MedicationAdministration& dose, const Medication& medication, base::dates::Date today);
 
-// Before a dose is recorded under a slot, two things may have to be asked.
-//
-// Which dose it was: where the plan does not name that slot, these others of the same day are still open. Where it
-// does, but the dose comes more than two hours before its slot, those before it are, and that itself stands behind
-// them. Where the plan leaves open when that is, only the second is asked.
-base::Result<std::vector<std::size_t>> other_open_doses(const Medication& medication, std::size_t slot,
-                                                        base::dates::DateTime now);
-// Whether it was that day's at all, and not the day before's: it comes more than two hours before its slot.
-base::Result<bool> may_be_of_day_before(const Medication& medication, std::size_t slot, base::dates::DateTime now);
+// What a press on a slot may stand for.
+struct Meaning {
+  std::string dose;          // "Gestern Abend", "Zusätzliche Gabe", or "✓ Heute Morgen" where it is stored already
+  std::size_t slot = 0;      // in which it is stored
+  std::string why_not = "";  // says why nothing is to be stored
+};
 
-// The dose that another press may mean again: the last one, where the plan names doses but none is open on that day, or
-// late since one before it. Else it is that slot's of the day before, whose tick went with the day, where that is less
-// than ten hours old. Where the press comes long before its slot, it may be 20 hours old, and where the plan leaves
-// open when that is, also of another slot.
-base::Result<std::optional<MedicationAdministration>> given_already(const Medication& medication, std::size_t slot,
-                                                                    base::dates::DateTime now);
+// On a planned dose that is open, and not more than two hours ahead, that alone. Else last evening's tick may have been
+// forgotten, the hand may have slipped, or a colleague's tick went unseen: in the order of time, and behind them the
+// additional dose. Only one where all would store the same.
+base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std::size_t slot,
+                                               base::dates::DateTime now);
 
 // "28.12.2026 07:33 von Elif Demir"
 std::string when_and_by_whom(const MedicationAdministration& dose);

@@ -13,9 +13,8 @@
 
 using namespace ui::kit;
 using app_state::AppState;
-using base::dates::Date;
 using namespace business::medication_sheet;
-using business::medication_timing::day_slots;
+using business::medication_timing::day_of, business::medication_timing::day_slots;
 using db::medication_db::MedicationDb;
 
 namespace ui::medication {
@@ -26,21 +25,6 @@ const Columns plan_columns{{"Medikament", 50, false}, {"Gepl. Zeit", 20, false}}
 
 std::string told(const MedicationAdministration& dose) {
   return fmt::format("Gegeben: {}\n{}", when_and_by_whom(dose), dose.notes.value_or(""));
-}
-
-// "Abends", or "Nachts, 21:00"
-std::string planned_dose(const Medication& medication, std::size_t slot) {
-  const std::string word = day_slots[slot].word;
-  const auto window = business::medication_timing::planned(medication)[slot];
-  return !window || window->label == word ? word : word + ", " + window->label;
-}
-
-// The day for which a dose counts: "am 13.02.", or for a night, which has two, "vom 13. auf den 14.02."
-std::string counted_day(std::size_t slot, base::dates::DateTime now) {
-  const Date day = business::medication_timing::day_of(slot, now);
-  const std::string first = base::dates::shown(day), second = base::dates::shown(base::dates::days_after(day, 1));
-  if (slot + 1 < day_slots.size()) return "am " + first.substr(0, 6);
-  return fmt::format("vom {} auf den {}", first.substr(0, 3), second.substr(0, 6));
 }
 
 class MedicationPage : public Page {
@@ -125,46 +109,26 @@ class MedicationPage : public Page {
     activate_action("win.check-medication");
   }
 
-  // A question may stand there until the next day has begun, and its answer would count for that.
-  static Date sheet_day() { return business::medication_timing::day_of(1, base::dates::now()); }
-
   void record(std::size_t slot, const Medication& medication) {
     look_again();  // else the tick itself would show the news, and the next click meet another medicine
-    const auto others = other_open_doses(medication, slot, base::dates::now());
-    if (!others) return tell_not_given(medication, others.error().text);
-    const Date day = sheet_day();
-    if (others->empty()) return record_dose(slot, medication, day);
+    const auto now = base::dates::now();
+    const auto meanings = meanings_of(medication, slot, now);
+    if (!meanings) return tell_not_given(medication, meanings.error().text);
+    if (meanings->size() == 1) return store(medication, meanings->front(), now);
     std::vector<windows::Answer> answers;
-    for (const std::size_t dose : *others)
-      answers.push_back({planned_dose(medication, dose), on(&MedicationPage::record_dose, dose, medication, day)});
-    if (std::ranges::count(*others, slot) == 0)
-      answers.push_back({"Zusätzliche Gabe", on(&MedicationPage::store, slot, medication, day)});
+    for (const Meaning& meaning : *meanings)
+      answers.push_back({meaning.dose, on(&MedicationPage::store, medication, meaning, now)});
     answers.push_back({"Abbrechen"});
     windows::ask_which(this, "Welche Gabe war es?", medication.name_and_strength(), answers);
   }
 
-  void record_dose(std::size_t slot, const Medication& medication, Date day) {
-    const auto now = base::dates::now();
-    const auto last = given_already(medication, slot, now);
-    const auto early = last.and_then([&](const auto&) { return may_be_of_day_before(medication, slot, now); });
-    if (!early) return tell_not_given(medication, early.error().text);
-    if (!*last && !*early) return store(slot, medication, day);
-    // Whoever has just given last night's dose would say "Ja" to tonight's.
-    const std::string given = *last ? "Zuletzt gegeben: " + when_and_by_whom(**last) + "." : "";
-    const std::string why = *last ? given : "Die Gabe von gestern gehört in die Pflegedokumentation.";
-    const std::string first = fmt::format("„{}“ {} schon gegeben?", day_slots[slot].word, counted_day(slot, now));
-    windows::ask_which(this, *last ? "Noch einmal gegeben?" : first,
-                       medication.name_and_strength() + (given.empty() ? "" : "\n" + given),
-                       {{"Nein", on(&MedicationPage::tell_nothing_stored, why)},
-                        {"Ja", on(&MedicationPage::store, slot, medication, day)}});
-  }
-
-  void tell_nothing_stored(const std::string& why) { show_message(this, "Es wurde nichts gespeichert.", why); }
-
-  void store(std::size_t slot, const Medication& medication, Date day) {
+  void store(const Medication& medication, const Meaning& meaning, base::dates::DateTime pressed) {
+    if (!meaning.why_not.empty()) return show_message(this, "Es wurde nichts gespeichert.", meaning.why_not);
     const auto user = state_.get_current_user();
-    const auto given = day == sheet_day() ? give(medication, slot, user ? user->display_name : "Aktueller Nutzer")
-                                          : fail("Inzwischen hat ein neuer Tag begonnen.");
+    // The question may have stood there until the next day began, and its answer would count for that.
+    const bool is_same_day = day_of(meaning.slot, pressed) == day_of(meaning.slot, base::dates::now());
+    const auto given = is_same_day ? give(medication, meaning.slot, user ? user->display_name : "Aktueller Nutzer")
+                                   : fail("Inzwischen hat ein neuer Tag begonnen.");
     show_others_plan();
     changed();
     if (!given) tell_not_given(medication, given.error().text);
