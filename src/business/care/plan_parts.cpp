@@ -68,8 +68,9 @@ class Reader {
 
   void settle() {
     Part& part = part_;
-    // The amounts around them are no words that anybody has to read again.
     std::size_t first = first_, last = std::min(at_, words_.size());
+    const std::string_view all_typed(word(first).typed.data(), word(last - 1).end());
+    // The amounts around them are no words that anybody has to read again.
     while (first < last && is_amount(first) &&
            !(means(first) == Means::number && is_any(behind_numbers(first), Means::times, Means::days, Means::hours)))
       ++first;
@@ -84,6 +85,8 @@ class Reader {
     if (heard(Means::change) && part.every > 7) part.is_known = false;               // a bottle or an ampoule
     part.is_for_other_days =
         heard(Means::otherwise) && std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 0; });
+    if (part.is_for_other_days || (heard(Means::otherwise) && (part.names_slots() || part.is_daily)))
+      part.otherwise = all_typed;
     part.is_more = heard(Means::more);
     if (part.is_more && part.doses.empty()) part.doses.emplace_back();
     part.is_on_demand =
