@@ -51,6 +51,7 @@ class Reader {
   void begin() {
     part_ = {.field = field_};
     heard_.clear();
+    is_behind_part_of_day_ = is_negated_ = has_span_ = has_sum_ = false;
     taken_away_ = {};
     first_ = at_;
   }
@@ -67,8 +68,9 @@ class Reader {
 
   void settle() {
     Part& part = part_;
-    // The amounts around them are no words that anybody has to read again.
     std::size_t first = first_, last = std::min(at_, words_.size());
+    const std::string_view all_typed(word(first).typed.data(), word(last - 1).end());
+    // The amounts around them are no words that anybody has to read again.
     while (first < last && is_amount(first) &&
            !(means(first) == Means::number && is_any(behind_numbers(first), Means::times, Means::days, Means::hours)))
       ++first;
@@ -78,12 +80,13 @@ class Reader {
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
     const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
-    if (std::ssize(part.doses) > times && !heard(Means::joint) && differ(part.doses, part.doses, false))
-      part.is_known = false;
+    if (std::ssize(part.doses) > times && !has_sum_ && differ(part.doses, part.doses, false)) part.is_known = false;
     if (heard(Means::complaint) && !heard(Means::condition)) part.is_known = false;  // "montags RR"
     if (heard(Means::change) && part.every > 7) part.is_known = false;               // a bottle or an ampoule
     part.is_for_other_days =
         heard(Means::otherwise) && std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 0; });
+    if (part.is_for_other_days || (heard(Means::otherwise) && (part.names_slots() || part.is_daily)))
+      part.otherwise = all_typed;
     part.is_more = heard(Means::more);
     if (part.is_more && part.doses.empty()) part.doses.emplace_back();
     part.is_on_demand =
@@ -97,7 +100,7 @@ class Reader {
     part.leaves_out |= taken_away_.has_days() ||
                        ((heard(Means::condition) || heard(Means::demand)) && !part.is_known) ||
                        // "1-½-1-½ im Wechsel", "Wechsel nach 72 Std."
-                       (heard(Means::change) && (part.has_pattern || heard(Means::days)) && !part.has_days());
+                       (heard(Means::change) && (part.has_pattern || has_span_) && !part.has_days());
     part.has_limit = taken_away_.count > 0 || taken_away_.is_daily;
     if (in_remark_) part = {.field = field_, .typed = part.typed, .leaves_out = part.has_days()};
   }
@@ -111,7 +114,7 @@ class Reader {
   }
 
   // What "nicht" takes away is read all the same.
-  Part& said() { return heard(Means::without) ? taken_away_ : part_; }
+  Part& said() { return is_negated_ ? taken_away_ : part_; }
   bool heard(Means some) const { return heard_.contains(some); }
 
   void read_word() {
@@ -134,16 +137,16 @@ class Reader {
         break;
       case Means::time:
         // "abends um 21 Uhr" and "8 Uhr morgens" are one dose; "vom 5.1. um 8 Uhr an" is none.
-        if (!heard(Means::part_of_day) && !follows_date() &&
+        if (!is_behind_part_of_day_ && !follows_date() &&
             means(means(at_ + 1) == Means::o_clock ? at_ + 2 : at_ + 1) != Means::part_of_day)
           part.times_of_day.emplace_back(static_cast<int>(one.number));
         break;
       case Means::bedtime:
-        if (heard(Means::part_of_day)) break;
+        if (is_behind_part_of_day_) break;
         [[fallthrough]];
       case Means::part_of_day:
         if (!part.has_pattern) part.slots.at(static_cast<std::size_t>(one.number)) = true;
-        heard_.insert(Means::part_of_day);
+        is_behind_part_of_day_ = true;
         break;
       case Means::times:
         if (read_pattern()) return;
@@ -163,7 +166,7 @@ class Reader {
         if (at_ == first_ || (part.count == 0 && is_word(at_ + 1, "nach")))
           part_.is_known = false;
         else if (one.number > 1 && part.count == 0 &&
-                 (heard(Means::days) || part.doses.empty() ||
+                 (has_span_ || part.doses.empty() ||
                   std::ranges::any_of(part.doses, [](auto& dose) { return dose.number > 1; })))
           part.leaves_days_open = true;
         else
@@ -185,10 +188,10 @@ class Reader {
         if (means(at_ + 1) != Means::more) part_.is_known = false;  // "nicht mehr als"
         [[fallthrough]];
       case Means::at_most:
-        heard_.insert(Means::without);
+        is_negated_ = true;
         break;
       case Means::instead:
-        heard_.erase(Means::without);
+        is_negated_ = false;
         break;
       case Means::from_to:
         read_from_to();
@@ -214,7 +217,7 @@ class Reader {
         [[fallthrough]];
       case Means::device:
       case Means::unknown:
-        if (means(at_ - 1) == Means::without) heard_.erase(Means::without);  // "nicht zerkleinern 1-0-1"
+        if (means(at_ - 1) == Means::without) is_negated_ = false;  // "nicht zerkleinern 1-0-1"
         part_.is_known = false;
         break;
       default:
@@ -247,10 +250,10 @@ class Reader {
     bool ends = joint.is(';') || joint.is('!') || joint.is('\n') || (joint.is('.') && is_sentence_end());
     if (joint.is(',') || joint.is('+') || joint.is('&') || joint.means == Means::joint) {
       const bool is_sum = joint.is('+') && means(at_ + 1) == Means::number && !word(at_ + 2).is('-');
-      if (is_sum) heard_.insert(Means::joint);
+      has_sum_ |= is_sum;
       ends = (!goes_on_with_time() || (joint.is(',') && is_on_demand_up_to_joint())) && !is_sum;
       // "abends, 22 Uhr" is one dose.
-      if (!joint.is(',') || !is_late(at_ - 1) || !is_late(at_ + 1)) heard_.erase(Means::part_of_day);
+      if (!joint.is(',') || !is_late(at_ - 1) || !is_late(at_ + 1)) is_behind_part_of_day_ = false;
     }
     const bool is_more = joint.is('+') || joint.is('/') || joint.means == Means::joint;
     const bool is_more_on_demand = is_more && is_any(at_ + 1, Means::condition, Means::demand);
@@ -308,8 +311,7 @@ class Reader {
     const bool is_another = heard(Means::demand) && word(first_ - 1).is(',') && is_word(at_, "bis") &&
                             means(behind_numbers(next)) != Means::times;
     if (!is_another) beyond_ = next;
-    if (means(next) == Means::number && means(behind_numbers(next)) == Means::times)
-      heard_.insert(Means::without);  // "bis zu 3x"
+    is_negated_ |= means(next) == Means::number && means(behind_numbers(next)) == Means::times;  // "bis zu 3x"
   }
 
   // "alle 3 Tage", "jeden 2. Montag", "alle 8 Stunden", "jede Mahlzeit"
@@ -392,7 +394,7 @@ class Reader {
     at_ = behind_numbers(at_);
     const Word& what = word(at_);
     const std::size_t behind_unit = behind_small_words(what.means == Means::unit ? at_ + 1 : at_);
-    if (is_any(at_, Means::days, Means::hours)) heard_.insert(Means::days);
+    has_span_ |= is_any(at_, Means::days, Means::hours);
     part_.leaves_out |= (is_each && what.means == Means::days) ||
                         (!is_per && what.means == Means::hours && what.number == 0 && number > 24);  // "72 h"
     const bool is_rhythm = (what.means == Means::rhythm && (number == 14 || is_word(at_, "tägig"))) ||
@@ -412,7 +414,7 @@ class Reader {
       said().doses.push_back({number, is_any(at_, Means::unit, Means::device) ? what.number : 0});
     if (is_rhythm || is_any(at_, Means::times, Means::days, Means::hours, Means::minutes, Means::unit, Means::device))
       ++at_;
-    heard_.erase(Means::part_of_day);
+    is_behind_part_of_day_ = false;
   }
 
   // "Mo-Fr" names all between, "Mo-Mi-Fr" and "Mo, Do" do not.
@@ -445,9 +447,12 @@ class Reader {
 
   Part part_;
   Part taken_away_;  // behind "nicht"
-  // In this part. Of those with other uses: `part_of_day` right before this place, `without` up to it, `days` with a
-  // number, as in "5 Tage", and `joint` between two doses, as in "4 IE + 6 IE".
+  // In this part
   std::set<Means> heard_;
+  bool is_behind_part_of_day_ = false;
+  bool is_negated_ = false;  // as behind "nicht" and "max."
+  bool has_span_ = false;    // "5 Tage"
+  bool has_sum_ = false;     // "4 IE + 6 IE"
 };
 
 }  // namespace

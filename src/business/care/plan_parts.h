@@ -39,6 +39,7 @@ struct Part {
   bool leaves_days_open = false;  // "2x wöchentlich"
 
   bool is_for_other_days = false;  // "sonst ½ Tbl."
+  std::string_view otherwise;      // as it was typed, also "sonst abends"
 
   bool is_on_demand = false;
   bool is_more = false;       // than the regular dose

@@ -86,7 +86,10 @@ class Plan {
     };
     reading.allows_more = has_on_demand_ || (reading.leaves_time_open && std::ranges::none_of(parts_, says_how_many));
     for (const Part& part : parts_)
-      if (!is_heeded(part)) reading.not_heeded.emplace_back(part.typed);
+      if (!part.otherwise.empty() && !is_for_all_days())  // "Mo, Mi, Fr" and, in another field, "sonst ½ Tbl."
+        reading.not_heeded.emplace_back(part.otherwise);
+      else if (!is_heeded(part))
+        reading.not_heeded.emplace_back(part.typed);
   }
 
   Reading reading;
