@@ -22,10 +22,10 @@ struct BillingRun : testing::Test {
   void add_patients(int count, int services_each) {
     practice.run("BEGIN");
     for (int id = 1; id <= count; ++id) {
-      practice.run(
-          fmt::format("INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) "
-                      "VALUES ('Eva', 'Nr. {}', '1950-03-07', '2025-01-01 08:00:00', '2025-01-01 08:00:00')",
-                      id));
+      practice.run(fmt::format(
+          "INSERT INTO patients (first_name, last_name, birth_date, insurance_name, created_at, updated_at) "
+          "VALUES ('Eva', 'Nr. {}', '1950-03-07', 'AOK', '2025-01-01 08:00:00', '2025-01-01 08:00:00')",
+          id));
       for (int day = 1; day <= services_each; ++day)
         practice.add_service(id, fmt::format("2025-03-{:02}", day), "Injektion", 10, "SGB V");
     }
@@ -152,7 +152,9 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
     practice.add_service(2, "2025-03-03", type, 10, "SGB XI");
   practice.add_service(2, "2025-03-03", "Betreuung", 0, "SGB XI");
   practice.add_service(1, "2025-03-03", "Grundpflege", 252, "SGB XI");  // 131.04 €, 4 cents too much
-  practice.add_service(practice.add(support::patient("Ohne")), "2025-03-03", "Grundpflege", 10, "SGB XI");
+  auto alone = support::patient("Ohne");
+  alone.insurance_name = " ";
+  practice.add_service(practice.add(alone), "2025-03-03", "Grundpflege", 10, "SGB XI");
 
   const auto first = take(bill_month("SGB XI", 2025_y / 3));
   EXPECT_EQ(first.doubts,
@@ -163,6 +165,7 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
                 "Im Leistungskatalog ist kein Punktwert gespeichert. Berechnet werden 0.0975 €/Punkt.",
                 "Eva Nr. 1: Bei Pflegegrad 1 gilt kein Höchstbetrag. Die Rechnungen des Monats machen 131.04 € aus, "
                 "der Entlastungsbetrag 131.00 €.",
+                "Eva Ohne: Es ist keine Krankenkasse eingetragen.",
                 "Eva Ohne: Ohne Pflegegrad von 1 bis 5 gilt kein Höchstbetrag."}));
   EXPECT_EQ(practice.rows("SELECT count(*) FROM invoices"), "0");
   // Somebody enters another such service while the question stands.
