@@ -177,15 +177,20 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3, {}, second.doubts)).made, 3u);
 }
 
-TEST_F(BillingRun, AsksBeforeAPatientPaysForWhatTheCatalogueLacks) {
+TEST_F(BillingRun, AsksBeforeAPatientPaysForWhatIsNotPrivateInTheCatalogue) {
   add_patients(1, 0);
-  practice.run("INSERT INTO service_types (name) VALUES ('Injektion')");
-  for (const char* type : {"Grundpflege", "Kuchen", "Injektion"})
+  practice.run(R"(UPDATE patients SET insurance_name = '';
+    INSERT INTO service_types (name, category, active) VALUES ('Injektion', 'SGB V', 0), ('Injektion', 'Privat', 1),
+      ('Betreuung', 'Privat', 0), ('Absaugen', 'SGB V', 0), ('Mobilität', 'Alle', 1);
+    INSERT INTO price_list (service_type_id, billing_category, rate_per_minute, valid_from)
+    VALUES (4, 'Privat', 2, ''), (5, 'Privat', 2, ''))");
+  for (const char* type : {"Grundpflege", "Kuchen", "Injektion", "Betreuung", "Absaugen", "Mobilität"})
     practice.add_service(1, "2025-03-03", type, 10, "Privat");
   const auto asked = take(bill_month("Privat", 2025_y / 3)).doubts;
   const std::string lacks = "Die Leistungsart fehlt im Katalog, also zahlt der Patient. Berechnet werden ";
-  EXPECT_EQ(asked, (std::vector<std::string>{"'Grundpflege': " + lacks + "0.68 €/Min.",
-                                             "'Kuchen': " + lacks + "0.50 €/Min."}));
+  const std::string elsewhere = "Im Katalog steht die Leistungsart nicht unter 'Privat', aber der Patient zahlt.";
+  EXPECT_EQ(asked, (std::vector<std::string>{"'Absaugen': " + elsewhere, "'Grundpflege': " + lacks + "0.68 €/Min.",
+                                             "'Kuchen': " + lacks + "0.50 €/Min.", "'Mobilität': " + elsewhere}));
   EXPECT_EQ(take(bill_month("Privat", 2025_y / 3, {}, asked)).made, 1u);
 }
 
