@@ -60,8 +60,9 @@ void measure_practice_of(int patients, const std::filesystem::path& folder) {
   database->exec(R"(INSERT INTO main.service_types SELECT * FROM large.service_types;
     INSERT INTO main.app_config SELECT * FROM large.app_config WHERE key = 'lk_punktwert')");
   db::execute(*database, numbers(patients) + R"(
-    INSERT INTO main.patients (first_name, last_name, birth_date, care_level, created_at, updated_at)
-    SELECT first_name, last_name, birth_date, care_level, created_at, updated_at
+    INSERT INTO main.patients (first_name, last_name, birth_date, insurance_name, care_level, created_at,
+      updated_at)
+    SELECT first_name, last_name, birth_date, insurance_name, care_level, created_at, updated_at
     FROM numbers JOIN large.patients ON id = 1 + n % ?1)",
               number_of_patients);
   db::execute(*database, R"(

@@ -47,7 +47,7 @@ TEST(Patient, HasAColumnForEveryFieldInCsv) {
   patient.relief_budget = 125;
   const std::string csv = base::csv::write(std::vector{patient});
   EXPECT_TRUE(csv.starts_with("id,first_name,last_name,middle_name,birth_date,")) << csv;
-  EXPECT_TRUE(csv.ends_with("\n0,Eva,Klein,,1950-03-07" + std::string(43, ',') +
+  EXPECT_TRUE(csv.ends_with("\n0,Eva,Klein,,1950-03-07,,,,,,AOK" + std::string(37, ',') +
                             "125.0,,,,,2024-05-01T10:15:00,2024-05-01T10:15:00\n"))
       << csv;
 }

@@ -12,6 +12,7 @@ inline models::patient::Patient patient(const std::string& last_name, const std:
   patient.first_name = first_name;
   patient.last_name = last_name;
   patient.birth_date = *base::dates::parse_date("1950-03-07");
+  patient.insurance_name = "AOK";
   patient.created_at = patient.updated_at = *base::dates::parse_datetime("2024-05-01 10:15:00");
   return patient;
 }

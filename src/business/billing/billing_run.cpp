@@ -77,8 +77,12 @@ Texts doubts_about(const std::vector<Job>& jobs, const Invoicing& invoicing, con
     doubts.push_back(fmt::format("Der Monat {}/{} ist noch nicht zu Ende.",
                                  static_cast<unsigned>(outcome.month.month()), static_cast<int>(outcome.month.year())));
   doubts.insert(doubts.end(), invoicing.price_doubts().begin(), invoicing.price_doubts().end());
-  for (const Job& job : jobs)
+  for (const Job& job : jobs) {
+    // No one else on the invoice would pay it. A private one has "Privat" there.
+    if (base::text::trim(job.draft.patient_insurance).empty())
+      doubts.push_back(job.draft.patient_name + ": Es ist keine Krankenkasse eingetragen.");
     if (const auto doubt = take(invoicing.cap_doubt(job.patient, job.draft))) doubts.push_back(*doubt);
+  }
   return doubts;
 }
 

@@ -85,7 +85,7 @@ Result<Pricing> Pricing::open() {
   const auto read = [] {
     Pricing pricing(take(saved_punktwert()), take(ServiceCatalogDb::open()));
     for (const auto& type : take(pricing.catalogue_.get_pricing_service_types()))
-      pricing.lks_.emplace(type.name, leistungskomplexe::find_lk(type.lk_code.value_or("")));
+      pricing.types_.emplace(type.name, Type{leistungskomplexe::find_lk(type.lk_code.value_or("")), type.category});
     for (const auto& price : take(pricing.catalogue_.get_all_prices())) pricing.priced_.insert(price.service_type_name);
     return pricing;
   };
@@ -93,8 +93,8 @@ Result<Pricing> Pricing::open() {
 }
 
 const leistungskomplexe::LkDefinition* Pricing::lk_for_service(const std::string& service_type) const {
-  const auto found = lks_.find(service_type);
-  return found == lks_.end() ? nullptr : found->second;
+  const auto found = types_.find(service_type);
+  return found == types_.end() ? nullptr : found->second.lk;
 }
 
 Result<std::vector<InvoiceItem>> Pricing::build_invoice_items(const std::vector<CareService>& services,
@@ -121,6 +121,11 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
                    .service_date = service.service_date,
                    .duration_minutes = service.duration_minutes,
                    .billing_category = category};
+  const auto type = types_.find(service.service_type);
+  const bool is_private = from_str(category) == BillingCategory::Privat;
+  if (is_private && type != types_.end() && type->second.category != as_str(BillingCategory::Privat))
+    doubts_.insert(fmt::format("'{}': Im Katalog steht die Leistungsart nicht unter 'Privat', aber der Patient zahlt.",
+                               service.service_type));
   std::string gap;
   if (const auto* lk = lk_for_service(service.service_type); lk && from_str(category) == BillingCategory::SgbXi) {
     item.service_type = fmt::format("LK {} – {}", lk->code, lk->name);
@@ -140,7 +145,7 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
       item.catalog_price_id = price->id;
     } else if (priced_.contains(service.service_type)) {
       gap = "Kein Preis im Katalog gilt für diese Kategorie und diesen Tag.";
-    } else if (from_str(category) == BillingCategory::Privat && !lks_.contains(service.service_type)) {
+    } else if (is_private && type == types_.end()) {
       gap = "Die Leistungsart fehlt im Katalog, also zahlt der Patient.";
     } else if (item.rate_per_minute == default_rate) {
       gap = "Im Katalog steht kein Preis.";

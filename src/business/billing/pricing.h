@@ -46,11 +46,15 @@ class Pricing {
   base::Result<bool> goes_by_minutes(const models::care_service::CareService& service);
 
   // What looks like a gap in the catalogue: a line for each service type whose lines so far got a built-in rate or cost
-  // nothing, unless it has a built-in rate of its own and no price; for each private one that the catalogue lacks,
-  // whatever its rate; and one where points counted without a saved value.
+  // nothing, unless it has a built-in rate of its own and no price; for each private one that the catalogue lacks or
+  // has under another category, whatever its price; and one where points counted without a saved value.
   const std::set<std::string>& doubts() const { return doubts_; }
 
  private:
+  struct Type {
+    const leistungskomplexe::LkDefinition* lk;  // null where it has none
+    std::string category;
+  };
   using Price = std::optional<models::service_catalog::PriceListItem>;
 
   Pricing(std::optional<double> punktwert, db::service_catalog_db::ServiceCatalogDb catalogue)
@@ -62,8 +66,8 @@ class Pricing {
 
   std::optional<double> punktwert_;  // absent where nobody has saved one
   db::service_catalog_db::ServiceCatalogDb catalogue_;
-  std::map<std::string, const leistungskomplexe::LkDefinition*> lks_;
-  std::set<std::string> priced_;  // names with a price, in whatever category and on whatever days
+  std::map<std::string, Type> types_;  // by the names that they price
+  std::set<std::string> priced_;       // names with a price, in whatever category and on whatever days
   std::set<std::string> doubts_;
   std::map<std::tuple<std::string, std::string, base::dates::Date>, Price> prices_;
 };

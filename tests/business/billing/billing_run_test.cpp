@@ -22,10 +22,10 @@ struct BillingRun : testing::Test {
   void add_patients(int count, int services_each) {
     practice.run("BEGIN");
     for (int id = 1; id <= count; ++id) {
-      practice.run(
-          fmt::format("INSERT INTO patients (first_name, last_name, birth_date, created_at, updated_at) "
-                      "VALUES ('Eva', 'Nr. {}', '1950-03-07', '2025-01-01 08:00:00', '2025-01-01 08:00:00')",
-                      id));
+      practice.run(fmt::format(
+          "INSERT INTO patients (first_name, last_name, birth_date, insurance_name, created_at, updated_at) "
+          "VALUES ('Eva', 'Nr. {}', '1950-03-07', 'AOK', '2025-01-01 08:00:00', '2025-01-01 08:00:00')",
+          id));
       for (int day = 1; day <= services_each; ++day)
         practice.add_service(id, fmt::format("2025-03-{:02}", day), "Injektion", 10, "SGB V");
     }
@@ -152,7 +152,9 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
     practice.add_service(2, "2025-03-03", type, 10, "SGB XI");
   practice.add_service(2, "2025-03-03", "Betreuung", 0, "SGB XI");
   practice.add_service(1, "2025-03-03", "Grundpflege", 252, "SGB XI");  // 131.04 €, 4 cents too much
-  practice.add_service(practice.add(support::patient("Ohne")), "2025-03-03", "Grundpflege", 10, "SGB XI");
+  auto alone = support::patient("Ohne");
+  alone.insurance_name = " ";
+  practice.add_service(practice.add(alone), "2025-03-03", "Grundpflege", 10, "SGB XI");
 
   const auto first = take(bill_month("SGB XI", 2025_y / 3));
   EXPECT_EQ(first.doubts,
@@ -163,6 +165,7 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
                 "Im Leistungskatalog ist kein Punktwert gespeichert. Berechnet werden 0.0975 €/Punkt.",
                 "Eva Nr. 1: Bei Pflegegrad 1 gilt kein Höchstbetrag. Die Rechnungen des Monats machen 131.04 € aus, "
                 "der Entlastungsbetrag 131.00 €.",
+                "Eva Ohne: Es ist keine Krankenkasse eingetragen.",
                 "Eva Ohne: Ohne Pflegegrad von 1 bis 5 gilt kein Höchstbetrag."}));
   EXPECT_EQ(practice.rows("SELECT count(*) FROM invoices"), "0");
   // Somebody enters another such service while the question stands.
@@ -174,15 +177,20 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3, {}, second.doubts)).made, 3u);
 }
 
-TEST_F(BillingRun, AsksBeforeAPatientPaysForWhatTheCatalogueLacks) {
+TEST_F(BillingRun, AsksBeforeAPatientPaysForWhatIsNotPrivateInTheCatalogue) {
   add_patients(1, 0);
-  practice.run("INSERT INTO service_types (name) VALUES ('Injektion')");
-  for (const char* type : {"Grundpflege", "Kuchen", "Injektion"})
+  practice.run(R"(UPDATE patients SET insurance_name = '';
+    INSERT INTO service_types (name, category, active) VALUES ('Injektion', 'SGB V', 0), ('Injektion', 'Privat', 1),
+      ('Betreuung', 'Privat', 0), ('Absaugen', 'SGB V', 0), ('Mobilität', 'Alle', 1);
+    INSERT INTO price_list (service_type_id, billing_category, rate_per_minute, valid_from)
+    VALUES (4, 'Privat', 2, ''), (5, 'Privat', 2, ''))");
+  for (const char* type : {"Grundpflege", "Kuchen", "Injektion", "Betreuung", "Absaugen", "Mobilität"})
     practice.add_service(1, "2025-03-03", type, 10, "Privat");
   const auto asked = take(bill_month("Privat", 2025_y / 3)).doubts;
   const std::string lacks = "Die Leistungsart fehlt im Katalog, also zahlt der Patient. Berechnet werden ";
-  EXPECT_EQ(asked, (std::vector<std::string>{"'Grundpflege': " + lacks + "0.68 €/Min.",
-                                             "'Kuchen': " + lacks + "0.50 €/Min."}));
+  const std::string elsewhere = "Im Katalog steht die Leistungsart nicht unter 'Privat', aber der Patient zahlt.";
+  EXPECT_EQ(asked, (std::vector<std::string>{"'Absaugen': " + elsewhere, "'Grundpflege': " + lacks + "0.68 €/Min.",
+                                             "'Kuchen': " + lacks + "0.50 €/Min.", "'Mobilität': " + elsewhere}));
   EXPECT_EQ(take(bill_month("Privat", 2025_y / 3, {}, asked)).made, 1u);
 }
 
