@@ -163,6 +163,27 @@ TEST_F(Keyboard, EnterOnlyLeadsToWhatSends) {
   EXPECT_EQ(sent, 0);
 }
 
+TEST_F(Keyboard, ArrowsChooseWithinAGroupOfTicksAndChangeNoSingleOne) {
+  support::Hand hand;
+  Check active("Aktiv"), statutory("Gesetzlich"), other("Privat");
+  other.set_group(statutory);
+  auto& window = ui::windows::open<Gtk::Window>();
+  window.set_child(column({active, statutory, other}));
+  screen.settle();
+  active.grab_focus();
+  for (const char* arrow : {"Down", "Up", "Left", "Right", "KP_Down", "ctrl+Down"}) {
+    hand.key(arrow);
+    EXPECT_FALSE(active.value()) << arrow;
+  }
+  hand.key("space");
+  EXPECT_TRUE(active.value());
+  hand.key("Tab");
+  hand.key("Down");
+  EXPECT_TRUE(other.value());
+  hand.key("Up");
+  EXPECT_TRUE(statutory.value());
+}
+
 TEST_F(Keyboard, StaysOnAClickedTab) {
   support::Hand hand;
   int billed = 0;

@@ -163,6 +163,30 @@ TEST_F(TiPage, PassesNothingOnToTheNextPatient) {
     name(number, each);
     expect_told("eMP in ePA hochladen", "Die Zeilen gehörten zu einem anderen Patienten");
   }
+  const auto write = [](const char* lines) { all<Gtk::TextView>().at(0)->get_buffer()->set_text(lines); };
+  name(number, "78");  // nobody's
+  write("| Tee");
+  name(number, "1");
+  name(number, "78");
+  for (const char* button : {"eML in ePA hochladen", "eRezepte übernehmen", "eMP aus ePA laden"})
+    expect_told(button, "die Zeilen gehören zum vorigen");
+  EXPECT_EQ(note(), "| Tee");
+  write("| Saft");
+  name(number, "2");
+  EXPECT_EQ(note(), "| Saft") << "written at a slip, in place of another patient's";
+  name(number, "X999888777");
+  EXPECT_EQ(note(), "") << "somebody whom only the gateway knows";
+  write("| Milch");
+  name(number, "x999 888 777");
+  EXPECT_EQ(note(), "| Milch");
+  name(number, "78");
+  write("| Brot");
+  press("eML in ePA hochladen");
+  EXPECT_TRUE(until([] { return shows("eML hochgeladen. ID: "); }));
+  click("OK");
+  name(number, "1");
+  EXPECT_EQ(note(), "") << "sent already, under another number";
+
   type("Patienten-ID", "1");
   type("Diagnose", "Diabetes");
   name("Patienten-ID", "2");

@@ -1,5 +1,7 @@
 #include "ui/kit/keyboard.h"
 
+#include <string_view>
+
 #include "ui/kit/labels.h"
 
 namespace ui::keyboard {
@@ -18,6 +20,14 @@ void hold_still_around(Gtk::Widget* pressed) {
   }
 }
 
+// GTK takes a tick box that stands alone for a group of one, of which an arrow key would choose the next: it changes.
+void keep_single_tick(GtkWindow* window, GtkDirectionType direction, gpointer) {
+  GtkWidget* focus = gtk_window_get_focus(window);
+  if (direction == GTK_DIR_TAB_FORWARD || direction == GTK_DIR_TAB_BACKWARD || !GTK_IS_CHECK_BUTTON(focus)) return;
+  const std::string_view mark = gtk_widget_get_css_name(gtk_widget_get_first_child(focus));
+  if (mark != "radio") g_signal_stop_emission_by_name(window, "move-focus");
+}
+
 }  // namespace
 
 void intercept(Gtk::Widget& widget, sigc::slot<bool(guint key)> hear) {
@@ -28,6 +38,7 @@ void intercept(Gtk::Widget& widget, sigc::slot<bool(guint key)> hear) {
 }
 
 void watch(Gtk::Window& window) {
+  g_signal_connect(window.gobj(), "move-focus", G_CALLBACK(keep_single_tick), nullptr);
   const auto note_key = [](guint) {
     in_use = true;
     return false;

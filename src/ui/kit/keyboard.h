@@ -6,7 +6,8 @@
 namespace ui::keyboard {
 
 // From a key to the next click, the window shows where the keyboard is. GTK alone would hide that after three seconds,
-// and after every key that does not move it.
+// and after every key that does not move it. An arrow key chooses within a group of tick boxes, and leaves a single one
+// as it is.
 void watch(Gtk::Window& window);
 bool is_in_use();  // since the last click
 

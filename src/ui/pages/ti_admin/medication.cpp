@@ -14,7 +14,7 @@ class MedicationSection : public Tab {
  public:
   explicit MedicationSection(Backend& backend) : Tab(backend) {
     add({heading("eML / eMP — Medikationsliste und -plan"),
-         as_form(column({row({patient_.on_other_patient(PatientIdField::Unknown::somebody,
+         as_form(column({row({patient_.on_other_patient(PatientIdField::Unknown::somebody_insured,
                                                         sigc::hide(on(&MedicationSection::forget))),
                               name_beside(patient_), prescribed_}),
                          hint("Ein Eintrag pro Zeile: PZN | Name | Dosierung | Status | von | bis | Arzt (z. B. "
@@ -22,6 +22,7 @@ class MedicationSection : public Tab {
                          lines_}),
                  upload_list_, AtEnd::lead),
          record_});
+    lines_.view().get_buffer()->signal_changed().connect(on(&MedicationSection::follow_lines));
   }
 
  private:
@@ -34,9 +35,25 @@ class MedicationSection : public Tab {
     lines_.set("");
   }
 
+  // Lines are those of whoever the number means when the first is begun. At a slip that is nobody yet, so they stay
+  // once the number is right.
+  void follow_lines() {
+    const bool had_lines = std::exchange(has_lines_, !lines_.trimmed().empty());
+    if (has_lines_ && !had_lines) patient_.begin_anew();
+  }
+
+  bool may_work() {
+    const bool may = patient_.settle() || !has_lines_;
+    if (!may)
+      tell(
+          "Diese Nummer hat kein Patient, und die Zeilen gehören zum vorigen. Bitte prüfen Sie die Nummer, oder leeren "
+          "Sie die Zeilen.");
+    return may;
+  }
+
   void take_prescribed() {
-    patient_.settle();
     if (!patient_.id()) return tell("Bitte eine numerische Patienten-ID eingeben.");
+    if (!may_work()) return;
     backend_.request(
         controls(),
         [patient = *patient_.id()](const KonnektorAdapter& adapter) { return load_prescribed(adapter, patient); },
@@ -49,7 +66,7 @@ class MedicationSection : public Tab {
   }
 
   void upload(Upload send, const char* sent) {
-    patient_.settle();
+    if (!may_work()) return;
     // Whoever left the number emptied the lines, and an empty plan would replace the new patient's: at the second
     // press, too.
     if (forgotten_ && lines_.trimmed().empty())
@@ -58,11 +75,15 @@ class MedicationSection : public Tab {
     if (!entries) return tell(entries.error().text);
     backend_.send(
         [=, patient = patient_.typed()](const KonnektorAdapter& adapter) { return send(adapter, patient, *entries); },
-        on(&MedicationSection::tell_id, sent, "Upload: "));
+        on(&MedicationSection::uploaded, sent));
+  }
+
+  void uploaded(const char* sent, const Result<std::string>& id) {
+    if (tell_id(sent, "Upload: ", id)) patient_.prove();
   }
 
   void load() {
-    patient_.settle();
+    if (!may_work()) return;
     if (patient_.trimmed().empty()) return tell("Bitte Patienten-ID eingeben.");
     backend_.request(
         controls(),
@@ -78,13 +99,14 @@ class MedicationSection : public Tab {
 
   void edit(const std::string& lines) {
     lines_.set(lines);
+    patient_.prove();
     forgotten_ = false;  // whoever empties these means it
   }
 
   PatientIdField patient_{"Patienten-ID / Versichertennummer", 32};
   Button prescribed_{"eRezepte übernehmen", on(&MedicationSection::take_prescribed)};
   NoteField lines_{3};
-  bool forgotten_ = false;
+  bool has_lines_ = false, forgotten_ = false;
   Button upload_list_{"eML in ePA hochladen", on(&MedicationSection::upload, &upload_list, "eML hochgeladen. ID: ")};
   Gtk::Box& record_ =
       row({upload_list_,

@@ -1,5 +1,6 @@
 #include "base/text.h"
 #include "db/patient_db.h"
+#include "models/card_number.h"
 #include "ui/kit/keyboard.h"
 #include "ui/pages/ti_admin/tabs.h"
 
@@ -54,18 +55,26 @@ PatientIdField& PatientIdField::on_other_patient(Unknown unknown, sigc::slot<voi
   return *this;
 }
 
-void PatientIdField::settle() {
+bool PatientIdField::settle(Unknown unknown) {
   const std::string number = trimmed();
   if (number.empty()) {
     emptied_ = true;
-    return;
+    return true;
   }
   const auto stored = with_store(&PatientDb::by_number, number).value_or(std::nullopt);
-  if (!stored && unknown_ == Unknown::slip) return;
-  const std::string now = stored ? std::to_string(stored->id) : number;
+  const std::string now = stored ? std::to_string(stored->id) : base::text::lower(base::digits::without_blanks(number));
+  const bool is_somebody = stored || unknown == Unknown::somebody ||
+                           (unknown == Unknown::somebody_insured && models::card_number::has_form(number));
+  if (!is_somebody) return patient_.empty() || patient_ == now;
   const std::string before = std::exchange(patient_, now);
   const bool emptied = std::exchange(emptied_, false);
   if (!before.empty() && before != now) forget_(emptied);
+  return true;
+}
+
+void PatientIdField::begin_anew() {
+  patient_.clear();
+  settle();
 }
 
 Label& name_beside(PatientIdField& number) { return make<NameBeside>(number); }

@@ -44,13 +44,21 @@ class PatientIdField : public kit::DigitsField {
 
   // What stands beside the number belongs to its patient, and must not pass to the next. This calls back once the field
   // has been left with another patient than before, and says whether it stood empty in between. An id and an insurance
-  // number name the same patient. A number that is not stored is a slip, or somebody whom only the gateway knows.
-  enum class Unknown { slip, somebody };
+  // number name the same patient. One that is not stored is a slip, or somebody whom only the gateway knows: always, or
+  // where it has the form of an insurance number.
+  enum class Unknown { slip, somebody_insured, somebody };
   PatientIdField& on_other_patient(Unknown unknown, sigc::slot<void(bool emptied)> forget);
-  // The same for a button's work, whether or not the button took the keyboard.
-  void settle();
+  // The same for a button's work, whether or not the button took the keyboard. False where the number is a slip, and
+  // what stands beside it is still the patient's before.
+  bool settle() { return settle(unknown_); }
+  // The back end has taken or found something under the number, so it is no slip.
+  void prove() { settle(Unknown::somebody); }
+  // Nothing was left beside the number, and what is there now is new.
+  void begin_anew();
 
  private:
+  bool settle(Unknown unknown);
+
   Unknown unknown_ = Unknown::slip;
   sigc::slot<void(bool emptied)> forget_;
   std::string patient_;
