@@ -115,17 +115,23 @@ std::string name_of(std::size_t slot, Date day, DateTime now) {
 // The stored dose that a press may mean again: the last one, or where a planned one is open, that slot's before it.
 const MedicationAdministration* last_meant(const Medication& medication, std::size_t slot, bool is_planned,
                                            DateTime now, const std::vector<MedicationAdministration>& doses) {
-  // Of what is not announced, or by need, each press may be another dose.
-  if (std::ranges::count(planned_slots(medication), true) == 0 || medication_timing::allows_more(medication)) return {};
+  if (std::ranges::count(planned_slots(medication), true) == 0) return nullptr;
+  if (!is_planned && medication_timing::allows_more(medication)) return nullptr;
   const Date day = day_of(slot, now);
   const bool any_slot = !is_planned || medication_timing::leaves_time_open(medication);
-  const auto last = std::find_if(doses.rbegin(), doses.rend(), [&](const MedicationAdministration& dose) {
-    return (any_slot || slot_of(dose) == slot) && (!is_planned || day_given(dose) < day);
-  });
-  if (last == doses.rend()) return {};
+  // Ticks may come in any order, so of a day's the pressed slot's own comes first.
+  const auto key = [&](const MedicationAdministration& dose) {
+    return std::pair(day_given(dose), slot_of(dose) == slot);
+  };
+  const MedicationAdministration* last = nullptr;
+  for (const MedicationAdministration& dose : doses)
+    if ((any_slot || slot_of(dose) == slot) && (!is_planned || day_given(dose) < day) &&
+        (!last || key(*last) <= key(dose)))
+      last = &dose;
+  if (!last) return nullptr;
   // What is laid out for the evening comes every 24 hours, too.
   const bool is_recent = now - std::chrono::hours(20) < second_of(last->administered_at);
-  return is_recent || day < medication_timing::next_day_after(day_given(*last), medication) ? &*last : nullptr;
+  return is_recent || day < medication_timing::next_day_after(day_given(*last), medication) ? last : nullptr;
 }
 
 base::Result<> expect_valid(const Medication& medication, Date day) {
@@ -252,8 +258,9 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
 
     const Date pressed_day = day_of(slot, now);
     const bool is_planned = is_open(slot, pressed_day);
-    // Nobody needs to be asked about a medicine that has ended: its dose will be refused.
-    if ((is_planned && !comes_early(medication, slot, now)) || !medication.valid_on(pressed_day))
+    // Nobody needs to be asked where the dose will be refused: the medicine has ended, or a colleague was quicker.
+    const bool will_be_refused = !medication.valid_on(pressed_day) || given_on(pressed_day, doses)[slot];
+    if (will_be_refused || (is_planned && !comes_early(medication, slot, now)))
       return std::vector<Meaning>{{name_of(slot, pressed_day, now), slot}};
 
     std::map<std::pair<Date, std::size_t>, Meaning> found;  // in the order of time
@@ -265,8 +272,10 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
       const bool is_early = comes_early(medication, other, now), may_be_early = !is_planned || other == slot;
       if ((!is_early || may_be_early) && is_open(other, day)) add(other, day);
       if (!is_early || !may_be_early || !is_left(other, day) || !is_open(other, day_before)) continue;
-      // Today's place is today's dose's, unless there is none, or the next one is counted from this.
-      const bool has_place = medication_timing::days_apart(medication) > 1 || !is_due_on(day, medication, doses);
+      // Today's place is today's dose's, unless the plan has none, or counts the days until the next one from this.
+      const bool is_counted = medication_timing::days_apart(medication) > 1 &&
+                              std::ranges::count(settled_on(day_before, medication, doses), true) == 0;
+      const bool has_place = is_counted || !medication_timing::is_taken_on(medication, day);
       add(other, day_before, has_place ? "" : "Die Gabe von gestern gehört in die Pflegedokumentation.");
     }
     const Meaning additional{found.empty() ? "Neue Gabe" : "Zusätzliche Gabe", slot};
