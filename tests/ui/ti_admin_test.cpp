@@ -2,7 +2,6 @@
 
 #include "business/telematics/ti_abstraction.h"
 #include "support/certificates.h"
-#include "support/hand.h"
 #include "support/http_server.h"
 #include "support/screen.h"
 #include "support/telematics.h"
@@ -115,14 +114,11 @@ TEST_F(TiPage, TakesMedicationAndATransferSheetIntoTheRecord) {
 
 TEST_F(TiPage, PassesNothingOnToTheNextPatient) {
   support::store_insured("Groß", "B987654321");
-  support::Hand hand;
   open("ti");
-  const auto name = [&](const char* field, const char* number) {
-    hand.click(field);
-    hand.key("ctrl+a");
-    hand.key("Delete");
-    hand.type(number);
-    hand.key("Tab");
+  const auto name = [](const char* field, const char* number) {
+    find(field)->grab_focus();
+    type(field, number);
+    windows().back()->unset_focus();
   };
   click("eLNW");
   const auto ticked = [] { return all<Gtk::CheckButton>().at(0)->get_active(); };
@@ -186,6 +182,26 @@ TEST_F(TiPage, PassesNothingOnToTheNextPatient) {
   click("OK");
   name(number, "1");
   EXPECT_EQ(note(), "") << "sent already, under another number";
+  const auto lines = all<Gtk::TextView>().at(0)->get_buffer();
+  const auto type_over = [&](const char* text) {
+    lines->begin_user_action();
+    lines->erase(lines->begin(), lines->end());
+    lines->insert_at_cursor(text);
+    lines->end_user_action();
+    settle();
+  };
+  type_over("| Tee");
+  name(number, "78");
+  type_over("| Saft");
+  lines->undo();
+  EXPECT_EQ(note(), "| Saft") << "no way back to another patient's";
+  name(number, "1");
+  name(number, "");
+  type_over("");
+  lines->undo();
+  EXPECT_EQ(note(), "| Saft");
+  name(number, "2");
+  EXPECT_EQ(note(), "") << "brought back, and still another patient's";
 
   type("Patienten-ID", "1");
   type("Diagnose", "Diabetes");

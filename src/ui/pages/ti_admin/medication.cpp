@@ -22,7 +22,12 @@ class MedicationSection : public Tab {
                          lines_}),
                  upload_list_, AtEnd::lead),
          record_});
-    lines_.view().get_buffer()->signal_changed().connect(on(&MedicationSection::follow_lines));
+    const auto text = lines_.view().get_buffer();
+    text->signal_changed().connect(on(&MedicationSection::follow_lines));
+    for (auto undone : {text->signal_undo(), text->signal_redo()}) {
+      undone.connect([this] { undoing_ = true; }, false);
+      undone.connect([this] { undoing_ = false; });
+    }
   }
 
  private:
@@ -36,10 +41,16 @@ class MedicationSection : public Tab {
   }
 
   // Lines are those of whoever the number means when the first is begun. At a slip that is nobody yet, so they stay
-  // once the number is right.
+  // once the number is right. Ctrl+Z begins none, and leads back to none of the patient before.
   void follow_lines() {
     const bool had_lines = std::exchange(has_lines_, !lines_.trimmed().empty());
-    if (has_lines_ && !had_lines) patient_.begin_anew();
+    if (has_lines_ && !had_lines && !undoing_ && patient_.begin_anew())
+      Glib::signal_idle().connect_once(on(&MedicationSection::forget_what_was_before), Glib::PRIORITY_HIGH);
+  }
+
+  void forget_what_was_before() {
+    lines_.view().get_buffer()->begin_irreversible_action();
+    lines_.view().get_buffer()->end_irreversible_action();
   }
 
   bool may_work() {
@@ -106,7 +117,7 @@ class MedicationSection : public Tab {
   PatientIdField patient_{"Patienten-ID / Versichertennummer", 32};
   Button prescribed_{"eRezepte übernehmen", on(&MedicationSection::take_prescribed)};
   NoteField lines_{3};
-  bool has_lines_ = false, forgotten_ = false;
+  bool has_lines_ = false, undoing_ = false, forgotten_ = false;
   Button upload_list_{"eML in ePA hochladen", on(&MedicationSection::upload, &upload_list, "eML hochgeladen. ID: ")};
   Gtk::Box& record_ =
       row({upload_list_,

@@ -72,9 +72,10 @@ bool PatientIdField::settle(Unknown unknown) {
   return true;
 }
 
-void PatientIdField::begin_anew() {
-  patient_.clear();
+bool PatientIdField::begin_anew() {
+  const std::string before = std::exchange(patient_, "");
   settle();
+  return patient_ != before;
 }
 
 Label& name_beside(PatientIdField& number) { return make<NameBeside>(number); }

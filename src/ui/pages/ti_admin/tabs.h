@@ -53,8 +53,8 @@ class PatientIdField : public kit::DigitsField {
   bool settle() { return settle(unknown_); }
   // The back end has taken or found something under the number, so it is no slip.
   void prove() { settle(Unknown::somebody); }
-  // Nothing was left beside the number, and what is there now is new.
-  void begin_anew();
+  // Nothing was left beside the number, and what is there now is new. True if it is no longer the same patient's.
+  bool begin_anew();
 
  private:
   bool settle(Unknown unknown);
