@@ -410,6 +410,7 @@ TEST_F(MedicationPlan, APressOnASlotNamesEveryDoseThatItMayStandFor) {
       {"Mi abends", "", "", "02-01 07:00", 0, "---- Gestern Abend 2, Zusätzliche Gabe 0"},
       {"Mi, Fr abends", "", "", "02-01 07:00", 0, "---- Gestern Abend 2, Zusätzliche Gabe 0"},
       {"Mi, Fr abends", "", "02-01 07:00 2", "02-01 07:10", 0, "---- ✓ Heute Abend, Neue Gabe 0"},
+      {"täglich", "", "02-01 07:05 1", "02-01 18:20", 2, "xxxx ✓ Heute Mittag, Neue Gabe 2"},
       {"nach Schema", "", "02-01 08:00 0", "02-01 12:00", 1, "xxxx Neue Gabe 1"},
       {"morgens, abends bei Bedarf", "", "02-01 08:00 0", "02-01 18:00", 2, "x--- Neue Gabe 2"},
       {"bei Bedarf", "", "02-01 17:50 2", "02-01 22:00", 3, "xxxx Neue Gabe 3"},

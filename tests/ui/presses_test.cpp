@@ -184,6 +184,17 @@ TEST(Message, OfAFinishedJobWaitsForThoseWhoType) {
   EXPECT_TRUE(screen.until([&] { return screen.shows("Wirklich?"); }, 700ms));
 }
 
+TEST(Question, IsNotAnsweredByAClickThatWasOnItsWayToTheWindowBehind) {
+  Screen screen;
+  Hand hand;
+  auto& form = ui::windows::open<Form>();
+  ask(&form, {"Wirklich?"}, form.note("!"));
+  hand.click("OK");
+  EXPECT_EQ(form.pressed, "");
+  hand.click("OK");  // which the hand does a while later
+  EXPECT_EQ(form.pressed, "!");
+}
+
 TEST(VisitList, SwapsTwoVisitsOnlyWhereARowWasDragged) {
   Screen screen;
   support::Service service;

@@ -82,7 +82,7 @@ class Plan {
     reading.on_demand = has_on_demand_ && !any(reading.slots);
     reading.leaves_time_open |= !has_pattern_ && !any(reading.slots);
     const auto says_how_many = [](const Part& one) {
-      return one.count > 0 || one.a_day > 0 || (one.is_known && one.has_days());
+      return one.count > 0 || one.a_day > 0 || (one.is_known && (one.has_days() || one.is_daily));
     };
     reading.allows_more = has_on_demand_ || (reading.leaves_time_open && std::ranges::none_of(parts_, says_how_many));
     for (const Part& part : parts_)

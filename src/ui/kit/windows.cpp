@@ -267,7 +267,13 @@ void ask_which(Gtk::Widget* owner, const std::string& question, const std::strin
     if (place >= 0 && !answers[static_cast<std::size_t>(place)].work.empty())
       answers[static_cast<std::size_t>(place)].work();
   });
-  presses::when_nobody_types([message] { present(message); });
+  presses::when_nobody_types([message] {
+    present(message);
+    // Whoever ticks one row after the other has the next click on its way.
+    presses::hold_back(*message, [until = g_get_monotonic_time() + 7 * G_USEC_PER_SEC / 10](GdkEvent*) {
+      return g_get_monotonic_time() < until;
+    });
+  });
 }
 
 void ask_to_delete(Gtk::Widget* owner, const std::string& question, sigc::slot<void()> work) {

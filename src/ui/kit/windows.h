@@ -40,7 +40,7 @@ struct Question {
   bool amid_typing = false;
 };
 
-// The work is done only after "yes".
+// The work is done only after "yes". For 0.7 seconds, no click is an answer: it was meant for what lies behind.
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work);
 // Where there is more to choose from. The first answer without work has the keyboard, or the first of all; Escape is
 // none.
