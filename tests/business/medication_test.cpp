@@ -363,6 +363,10 @@ TEST_F(MedicationPlan, ADoseIsRecordedOnceAndOnlyWhileItsMedicineIsValid) {
   EXPECT_EQ(refusal(1, at("12:00")),
             "Der Medikationsplan wurde inzwischen geändert. Bitte sehen Sie ihn sich noch einmal an.");
   EXPECT_EQ(support::value(database, "SELECT count(*) FROM medication_administrations"), "2");
+
+  const Medication ended = add({.patient_id = 1, .name = "B", .timing = "abends", .end_date = in_days(0)});
+  EXPECT_EQ(take(meanings_of(ended, 2, at("07:00") + date::days(1))).at(0).why_not,
+            "Die Gabe von gestern gehört in die Pflegedokumentation.");
 }
 
 TEST_F(MedicationPlan, APressOnASlotNamesEveryDoseThatItMayStandFor) {

@@ -258,9 +258,8 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
 
     const Date pressed_day = day_of(slot, now);
     const bool is_planned = is_open(slot, pressed_day);
-    // Nobody needs to be asked where the dose will be refused: the medicine has ended, or a colleague was quicker.
-    const bool will_be_refused = !medication.valid_on(pressed_day) || given_on(pressed_day, doses)[slot];
-    if (will_be_refused || (is_planned && !comes_early(medication, slot, now)))
+    const bool was_quicker = given_on(pressed_day, doses)[slot].has_value();  // a colleague, as the refusal will say
+    if (was_quicker || (is_planned && !comes_early(medication, slot, now)))
       return std::vector<Meaning>{{name_of(slot, pressed_day, now), slot}};
 
     std::map<std::pair<Date, std::size_t>, Meaning> found;  // in the order of time
@@ -275,7 +274,8 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
       // Today's place is today's dose's, unless the plan has none, or counts the days until the next one from this.
       const bool is_counted = medication_timing::days_apart(medication) > 1 &&
                               std::ranges::count(settled_on(day_before, medication, doses), true) == 0;
-      const bool has_place = is_counted || !medication_timing::is_taken_on(medication, day);
+      const bool has_place =
+          medication.valid_on(day) && (is_counted || !medication_timing::is_taken_on(medication, day));
       add(other, day_before, has_place ? "" : "Die Gabe von gestern gehört in die Pflegedokumentation.");
     }
     const Meaning additional{found.empty() ? "Neue Gabe" : "Zusätzliche Gabe", slot};
