@@ -430,7 +430,8 @@ TEST_F(MedicationPlan, APressOnASlotNamesEveryDoseThatItMayStandFor) {
                   *base::dates::parse_datetime("2024-" + dose.substr(0, 11) + ":00")));
     const auto moment = *base::dates::parse_datetime("2024-" + std::string(now) + ":00");
     std::string found;
-    for (const bool planned : take(sheet_of(1, moment)).at(0).planned) found += planned ? 'x' : '-';
+    const auto circles = take(sheet_of(1, moment)).at(0).planned;
+    for (const bool planned : circles) found += planned ? 'x' : '-';
     for (const Meaning& meaning : take(meanings_of(medicine, pressed, moment)))
       found += (found.size() > 4 ? ", " : " ") + meaning.dose +
                (meaning.why_not.empty() ? fmt::format(" {}", meaning.slot) : "");
