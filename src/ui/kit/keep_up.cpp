@@ -12,8 +12,8 @@ namespace ui::kit {
 namespace {
 
 constexpr int until_laid_out = 150;  // milliseconds
-// Counted from then. After one's own change it makes 0.7 seconds in all, as in a list that rests.
-constexpr gint64 reaction = 2 * G_USEC_PER_SEC, reaction_to_own = (700 - until_laid_out) * 1000;
+// Counted from then. After one's own change it is as long in all as in a list that rests.
+constexpr gint64 reaction = 2 * G_USEC_PER_SEC, reaction_to_own = presses::on_its_way - until_laid_out * 1000;
 
 void visit_known(Gtk::Widget& within, const std::function<void(Gtk::Widget&, const std::string& name)>& see) {
   if (!within.get_visible()) return;  // it may be about to go

@@ -89,7 +89,7 @@ void List::keep_order() { keeps_order_ = true; }
 void List::rest() {
   if (rests_until_ == 0)
     presses::hold_back(*scrolled_.get_child(), [this](GdkEvent*) { return g_get_monotonic_time() < rests_until_; });
-  rests_until_ = g_get_monotonic_time() + 7 * G_USEC_PER_SEC / 10;
+  rests_until_ = g_get_monotonic_time() + presses::on_its_way;
   const auto scroll = scrolled_.get_vadjustment();
   if (!keyboard::is_in_use() && scroll->get_upper() > scroll->get_page_size()) keep_bar(true);
   find_pointer();

@@ -21,6 +21,9 @@ void lead_to(Gtk::Widget& button);
 
 bool is_on_button(Gtk::Widget& widget, double x, double y);
 
+// So long after something has changed, a click may still be meant for what was there before: 0.7 seconds.
+inline constexpr gint64 on_its_way = 7 * G_USEC_PER_SEC / 10;
+
 // Keeps a click from the widget and from all that is in it where it is meant for what was there before.
 void hold_back(Gtk::Widget& widget, std::function<bool(GdkEvent* click)> is_late);
 

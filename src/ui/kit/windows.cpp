@@ -270,7 +270,7 @@ void ask_which(Gtk::Widget* owner, const std::string& question, const std::strin
   presses::when_nobody_types([message] {
     present(message);
     // Whoever ticks one row after the other has the next click on its way.
-    presses::hold_back(*message, [until = g_get_monotonic_time() + 7 * G_USEC_PER_SEC / 10](GdkEvent*) {
+    presses::hold_back(*message, [until = g_get_monotonic_time() + presses::on_its_way](GdkEvent*) {
       return g_get_monotonic_time() < until;
     });
   });
