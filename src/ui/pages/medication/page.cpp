@@ -119,7 +119,7 @@ class MedicationPage : public Page {
     for (const Meaning& meaning : *meanings)
       answers.push_back({meaning.dose, on(&MedicationPage::store, medication, meaning, now)});
     answers.push_back({"Abbrechen"});
-    windows::ask_which(this, "Welche Gabe war es?", medication.name_and_strength(), answers);
+    windows::ask_which(this, "Welche Gabe war es?", medication.name_and_strength(), answers, windows::Amid::clicks);
   }
 
   void store(const Medication& medication, const Meaning& meaning, base::dates::DateTime pressed) {
