@@ -248,9 +248,11 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
     const auto is_left = [&](std::size_t other, Date day) {
       if (given_on(day, doses)[other]) return false;
       if (!any_time) return planned[other];
+      const auto a_day = std::ranges::count(planned, true);
+      // "nach Schema" may be any circle, but of what is only taken on demand no dose is ever missing.
+      if (medication_timing::allows_more(medication)) return a_day > 0;
       // The pressed circle stands for each dose that is left.
-      return other == slot &&
-             std::ranges::count(settled_on(day, medication, doses), true) < std::ranges::count(planned, true);
+      return other == slot && std::ranges::count(settled_on(day, medication, doses), true) < a_day;
     };
     const auto is_open = [&](std::size_t other, Date day) {
       return is_left(other, day) && is_due_on(day, medication, doses);
