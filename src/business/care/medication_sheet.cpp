@@ -100,6 +100,10 @@ bool comes_early(const Medication& medication, std::size_t slot, DateTime now) {
   return medication_timing::since_day_began(slot, now) < from - std::chrono::hours(2);
 }
 
+bool has_begun(std::size_t slot, DateTime now) {
+  return day_slots.at(slot).from <= medication_timing::since_day_began(slot, now);
+}
+
 // "Gestern Abend", "Kommende Nacht", or "Abends, 09.02."
 std::string name_of(std::size_t slot, Date day, DateTime now) {
   constexpr std::array parts{"Morgen", "Mittag", "Abend"};
@@ -109,7 +113,13 @@ std::string name_of(std::size_t slot, Date day, DateTime now) {
     return fmt::format("{}, {}", day_slots.at(slot).word, base::dates::shown(day).substr(0, 6));
   if (!is_night) return fmt::format("{} {}", day < today ? "Gestern" : "Heute", parts.at(slot));
   if (day < today) return "Letzte Nacht";
-  return medication_timing::since_day_began(slot, now) < day_slots.at(slot).from ? "Kommende Nacht" : "Diese Nacht";
+  return has_begun(slot, now) ? "Diese Nacht" : "Kommende Nacht";
+}
+
+// "Für heute Abend" before that begins: "Heute Abend" is no answer at noon for whoever gave that dose early.
+std::string name_of_open(std::size_t slot, Date day, DateTime now) {
+  const std::string name = name_of(slot, day, now);
+  return name.starts_with("Heute") && !has_begun(slot, now) ? "Für h" + name.substr(1) : name;
 }
 
 // The stored dose that a press may mean again: the last one, or where a planned one is open, that slot's before it.
@@ -262,11 +272,12 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
     const bool is_planned = is_open(slot, pressed_day);
     const bool was_quicker = given_on(pressed_day, doses)[slot].has_value();  // a colleague, as the refusal will say
     if (was_quicker || (is_planned && !comes_early(medication, slot, now)))
-      return std::vector<Meaning>{{name_of(slot, pressed_day, now), slot}};
+      return std::vector<Meaning>{{name_of_open(slot, pressed_day, now), slot}};
 
     std::map<std::pair<Date, std::size_t>, Meaning> found;  // in the order of time
-    const auto add = [&](std::size_t other, Date day, const std::string& why_not = "", const char* mark = "") {
-      found.emplace(std::pair(day, other), Meaning{mark + name_of(other, day, now), other, why_not});
+    const auto add = [&](std::size_t other, Date day, const std::string& why_not = "", bool is_given = false) {
+      const std::string dose = is_given ? "✓ " + name_of(other, day, now) : name_of_open(other, day, now);
+      found.emplace(std::pair(day, other), Meaning{dose, other, why_not});
     };
     for (std::size_t other = 0; other < planned.size(); ++other) {
       const Date day = day_of(other, now), day_before = base::dates::days_after(day, -1);
@@ -283,7 +294,7 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
     const Meaning additional{found.empty() ? "Neue Gabe" : "Zusätzliche Gabe", slot};
 
     if (const auto* last = last_meant(medication, slot, is_planned, now, doses))
-      add(slot_of(*last).value_or(1), day_given(*last), fmt::format("Gegeben: {}.", when_and_by_whom(*last)), "✓ ");
+      add(slot_of(*last).value_or(1), day_given(*last), fmt::format("Gegeben: {}.", when_and_by_whom(*last)), true);
 
     std::vector<Meaning> meanings;
     for (const auto& [time, meaning] : found) meanings.push_back(meaning);
