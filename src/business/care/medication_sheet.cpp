@@ -309,19 +309,27 @@ std::string when_and_by_whom(const MedicationAdministration& dose) {
   return fmt::format("{} von {}", base::dates::shown(second_of(dose.administered_at)), dose.administered_by);
 }
 
-base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by, Moment now) {
-  const char* word = day_slots.at(slot).word;
+base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by, Moment now,
+                    const std::optional<Chosen>& chosen) {
+  const auto refusal = [&](const MedicationAdministration& given) {
+    const char* word = day_slots.at(slot_of(given).value_or(slot)).word;
+    return base::fail(fmt::format("„{}“ wurde schon gegeben: {}.", word, when_and_by_whom(given)));
+  };
   const auto expect_open = [&](const std::vector<MedicationAdministration>& doses) -> base::Result<> {
     if (const auto as_shown = expect_as_planned(medication); !as_shown) return as_shown;
-    const auto given = given_at(second_of(now), doses)[slot];
-    if (!given) return {};
-    return base::fail(fmt::format("„{}“ wurde schon gegeben: {}.", word, when_and_by_whom(*given)));
+    if (const auto given = given_at(second_of(now), doses)[slot]) return refusal(*given);
+    if (!chosen || doses.empty()) return {};
+    return meanings_of(medication, chosen->pressed, chosen->at)
+        .and_then([&](const std::vector<Meaning>& meanings) -> base::Result<> {
+          if (std::ranges::count(meanings, chosen->dose, &Meaning::dose) > 0) return {};
+          return refusal(doses.back());
+        });
   };
   const MedicationAdministration dose{.medication_id = medication.id,
                                       .patient_id = medication.patient_id,
                                       .administered_at = now,
                                       .administered_by = given_by,
-                                      .notes = as_planned(word, medication)};
+                                      .notes = as_planned(day_slots.at(slot).word, medication)};
   return expect_valid(medication, day_of(slot, second_of(now))).and_then([&] {
     return db::with_store(&AdministrationDb::insert, dose, expect_open).map([](std::int64_t) {});
   });
