@@ -309,6 +309,20 @@ TEST_F(MedicationPage, APressThatMayStandForSeveralDosesAsksWhichItWas) {
   EXPECT_EQ(marks(), "[✓][✓][✓]○");
 }
 
+TEST_F(MedicationPage, AnAnswerStoresNothingWhereAColleagueWasQuicker) {
+  support::WallClock::turn_to(12h);
+  add({.patient_id = 1, .name = "Ramipril", .timing = "1x täglich"});
+  open_plan();
+  click("○", 3);
+  const auto medicine = take(db::with_store(&db::medication_db::MedicationDb::get_by_patient, 1)).at(0);
+  take(business::medication_sheet::give(medicine, 0, "Elif Demir"));
+  click("Für heute Abend");
+  EXPECT_TRUE(shows("Die Gabe wurde nicht gespeichert: „Morgens“ wurde schon gegeben: "));
+  click("OK");
+  EXPECT_EQ(marks(), "[✓]○○○");
+  EXPECT_EQ(stored("count(*) FROM medication_administrations"), "1");
+}
+
 TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
   support::WallClock::turn_to(7h);
   add({.patient_id = 1, .name = "Insulin", .timing = "0-0-0-1"});

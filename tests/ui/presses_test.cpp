@@ -195,6 +195,20 @@ TEST(Question, IsNotAnsweredByAClickThatWasOnItsWayToTheWindowBehind) {
   EXPECT_EQ(form.pressed, "!");
 }
 
+TEST(Question, AmidClicksIsAnsweredByTheFirstOneAfterAPause) {
+  Screen screen;
+  Hand hand;
+  auto& form = ui::windows::open<Form>();
+  ui::windows::ask_which(&form, "Welche?", "", {{"eine", form.note("1")}, {"andere", form.note("2")}},
+                         ui::windows::Amid::clicks);
+  for (const auto begin = std::chrono::steady_clock::now(); std::chrono::steady_clock::now() < begin + 2s;)
+    for (const char* answer : {"eine", "andere"}) hand.click(answer);
+  EXPECT_EQ(form.pressed, "");
+  screen.until([] { return false; }, 1500ms);
+  hand.click("eine");
+  EXPECT_EQ(form.pressed, "1");
+}
+
 TEST(VisitList, SwapsTwoVisitsOnlyWhereARowWasDragged) {
   Screen screen;
   support::Service service;

@@ -100,6 +100,10 @@ bool comes_early(const Medication& medication, std::size_t slot, DateTime now) {
   return medication_timing::since_day_began(slot, now) < from - std::chrono::hours(2);
 }
 
+bool has_begun(std::size_t slot, DateTime now) {
+  return day_slots.at(slot).from <= medication_timing::since_day_began(slot, now);
+}
+
 // "Gestern Abend", "Kommende Nacht", or "Abends, 09.02."
 std::string name_of(std::size_t slot, Date day, DateTime now) {
   constexpr std::array parts{"Morgen", "Mittag", "Abend"};
@@ -109,7 +113,13 @@ std::string name_of(std::size_t slot, Date day, DateTime now) {
     return fmt::format("{}, {}", day_slots.at(slot).word, base::dates::shown(day).substr(0, 6));
   if (!is_night) return fmt::format("{} {}", day < today ? "Gestern" : "Heute", parts.at(slot));
   if (day < today) return "Letzte Nacht";
-  return medication_timing::since_day_began(slot, now) < day_slots.at(slot).from ? "Kommende Nacht" : "Diese Nacht";
+  return has_begun(slot, now) ? "Diese Nacht" : "Kommende Nacht";
+}
+
+// "Für heute Abend" before that begins: "Heute Abend" is no answer at noon for whoever gave that dose early.
+std::string name_of_open(std::size_t slot, Date day, DateTime now) {
+  const std::string name = name_of(slot, day, now);
+  return name.starts_with("Heute") && !has_begun(slot, now) ? "Für h" + name.substr(1) : name;
 }
 
 // The stored dose that a press may mean again: the last one, or where a planned one is open, that slot's before it.
@@ -248,9 +258,11 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
     const auto is_left = [&](std::size_t other, Date day) {
       if (given_on(day, doses)[other]) return false;
       if (!any_time) return planned[other];
+      const auto a_day = std::ranges::count(planned, true);
+      // "nach Schema" may be any circle, but of what is only taken on demand no dose is ever missing.
+      if (medication_timing::allows_more(medication)) return a_day > 0;
       // The pressed circle stands for each dose that is left.
-      return other == slot &&
-             std::ranges::count(settled_on(day, medication, doses), true) < std::ranges::count(planned, true);
+      return other == slot && std::ranges::count(settled_on(day, medication, doses), true) < a_day;
     };
     const auto is_open = [&](std::size_t other, Date day) {
       return is_left(other, day) && is_due_on(day, medication, doses);
@@ -260,11 +272,12 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
     const bool is_planned = is_open(slot, pressed_day);
     const bool was_quicker = given_on(pressed_day, doses)[slot].has_value();  // a colleague, as the refusal will say
     if (was_quicker || (is_planned && !comes_early(medication, slot, now)))
-      return std::vector<Meaning>{{name_of(slot, pressed_day, now), slot}};
+      return std::vector<Meaning>{{name_of_open(slot, pressed_day, now), slot}};
 
     std::map<std::pair<Date, std::size_t>, Meaning> found;  // in the order of time
-    const auto add = [&](std::size_t other, Date day, const std::string& why_not = "", const char* mark = "") {
-      found.emplace(std::pair(day, other), Meaning{mark + name_of(other, day, now), other, why_not});
+    const auto add = [&](std::size_t other, Date day, const std::string& why_not = "", bool is_given = false) {
+      const std::string dose = is_given ? "✓ " + name_of(other, day, now) : name_of_open(other, day, now);
+      found.emplace(std::pair(day, other), Meaning{dose, other, why_not});
     };
     for (std::size_t other = 0; other < planned.size(); ++other) {
       const Date day = day_of(other, now), day_before = base::dates::days_after(day, -1);
@@ -281,7 +294,7 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
     const Meaning additional{found.empty() ? "Neue Gabe" : "Zusätzliche Gabe", slot};
 
     if (const auto* last = last_meant(medication, slot, is_planned, now, doses))
-      add(slot_of(*last).value_or(1), day_given(*last), fmt::format("Gegeben: {}.", when_and_by_whom(*last)), "✓ ");
+      add(slot_of(*last).value_or(1), day_given(*last), fmt::format("Gegeben: {}.", when_and_by_whom(*last)), true);
 
     std::vector<Meaning> meanings;
     for (const auto& [time, meaning] : found) meanings.push_back(meaning);
@@ -296,19 +309,27 @@ std::string when_and_by_whom(const MedicationAdministration& dose) {
   return fmt::format("{} von {}", base::dates::shown(second_of(dose.administered_at)), dose.administered_by);
 }
 
-base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by, Moment now) {
-  const char* word = day_slots.at(slot).word;
+base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by, Moment now,
+                    const std::optional<Chosen>& chosen) {
+  const auto refusal = [&](const MedicationAdministration& given) {
+    const char* word = day_slots.at(slot_of(given).value_or(slot)).word;
+    return base::fail(fmt::format("„{}“ wurde schon gegeben: {}.", word, when_and_by_whom(given)));
+  };
   const auto expect_open = [&](const std::vector<MedicationAdministration>& doses) -> base::Result<> {
     if (const auto as_shown = expect_as_planned(medication); !as_shown) return as_shown;
-    const auto given = given_at(second_of(now), doses)[slot];
-    if (!given) return {};
-    return base::fail(fmt::format("„{}“ wurde schon gegeben: {}.", word, when_and_by_whom(*given)));
+    if (const auto given = given_at(second_of(now), doses)[slot]) return refusal(*given);
+    if (!chosen || doses.empty()) return {};
+    return meanings_of(medication, chosen->pressed, chosen->at)
+        .and_then([&](const std::vector<Meaning>& meanings) -> base::Result<> {
+          if (std::ranges::count(meanings, chosen->dose, &Meaning::dose) > 0) return {};
+          return refusal(doses.back());
+        });
   };
   const MedicationAdministration dose{.medication_id = medication.id,
                                       .patient_id = medication.patient_id,
                                       .administered_at = now,
                                       .administered_by = given_by,
-                                      .notes = as_planned(word, medication)};
+                                      .notes = as_planned(day_slots.at(slot).word, medication)};
   return expect_valid(medication, day_of(slot, second_of(now))).and_then([&] {
     return db::with_store(&AdministrationDb::insert, dose, expect_open).map([](std::int64_t) {});
   });

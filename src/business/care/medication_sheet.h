@@ -79,9 +79,17 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
 // "28.12.2026 07:33 von Elif Demir"
 std::string when_and_by_whom(const MedicationAdministration& dose);
 
+// The meaning that was chosen for a press.
+struct Chosen {
+  std::string dose;
+  std::size_t pressed = 0;
+  base::dates::DateTime at;
+};
+
 // Records that the dose of that slot has been given, with what the plan said about it. Refused where the medicine is
-// not valid on the slot's day, and where somebody has recorded that dose already.
+// not valid on the slot's day, and where somebody was quicker: with that dose, or with another one since the press,
+// which no longer stands for what was chosen.
 base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by,
-                    Moment now = models::administration::this_moment());
+                    Moment now = models::administration::this_moment(), const std::optional<Chosen>& chosen = {});
 
 }  // namespace business::medication_sheet

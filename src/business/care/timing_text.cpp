@@ -72,7 +72,7 @@ bool is_besides(const Part& one, const Part& other) {
 
 class Plan {
  public:
-  explicit Plan(std::vector<Part> parts) : parts_(std::move(parts)) {
+  Plan(std::vector<Part> parts, bool has_fixed_time) : parts_(std::move(parts)) {
     keep_what_is_regular();
     has_on_demand_ = take_out_on_demand(parts_);
     has_pattern_ = std::ranges::any_of(parts_, &Part::has_pattern);
@@ -84,7 +84,10 @@ class Plan {
     const auto says_how_many = [](const Part& one) {
       return one.count > 0 || one.a_day > 0 || (one.is_known && (one.has_days() || one.is_daily));
     };
-    reading.allows_more = has_on_demand_ || (reading.leaves_time_open && std::ranges::none_of(parts_, says_how_many));
+    // A fixed time is that of one dose, but beside "nach Schema" there may be others.
+    const bool may_have_others = !has_fixed_time || !std::ranges::all_of(parts_, &Part::is_known);
+    reading.allows_more =
+        has_on_demand_ || (reading.leaves_time_open && may_have_others && std::ranges::none_of(parts_, says_how_many));
     for (const Part& part : parts_)
       if (!part.otherwise.empty() && !is_for_all_days())  // "Mo, Mi, Fr" and, in another field, "sonst ½ Tbl."
         reading.not_heeded.emplace_back(part.otherwise);
@@ -218,7 +221,7 @@ Reading read(const models::medication::Medication& medication) {
   const std::string texts[] = {medication.dosage, medication.timing, medication.frequency.value_or("")};
   std::vector<Part> parts;
   for (int field = 0; field < 3; ++field) plan_parts::read(texts[field], own_name, field, parts);
-  return Plan(std::move(parts)).reading;
+  return Plan(std::move(parts), medication.scheduled_time.has_value()).reading;
 }
 
 }  // namespace business::timing_text

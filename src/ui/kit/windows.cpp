@@ -248,11 +248,11 @@ void show_message(Gtk::Widget* owner, const std::string& title, const std::strin
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
   ask_which(owner, question.text, question.detail, {{question.no}, {question.yes, std::move(work)}},
-            question.amid_typing);
+            question.amid_typing ? Amid::typing : Amid::nothing);
 }
 
 void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
-               const std::vector<Answer>& answers, bool amid_typing) {
+               const std::vector<Answer>& answers, Amid amid) {
   Gtk::MessageDialog* message = make_message(owner, question, detail);
   const auto idle = std::ranges::find_if(answers, [](const Answer& answer) { return answer.work.empty(); });
   const auto& at_hand = idle == answers.end() ? answers.front() : *idle;
@@ -261,17 +261,21 @@ void ask_which(Gtk::Widget* owner, const std::string& question, const std::strin
       add_button_at_hand(*message, answer.text, place++, question + " " + detail);
     else
       message->add_button(answer.text, place++);
-  if (amid_typing) rest_on_text(*message, question + " " + detail);
+  if (amid == Amid::typing) rest_on_text(*message, question + " " + detail);
   message->signal_response().connect([message, answers](int place) {
     message->close();
     if (place >= 0 && !answers[static_cast<std::size_t>(place)].work.empty())
       answers[static_cast<std::size_t>(place)].work();
   });
-  presses::when_nobody_types([message] {
+  presses::when_nobody_types([message, is_amid_clicks = amid == Amid::clicks] {
     present(message);
-    // Whoever ticks one row after the other has the next click on its way.
-    presses::hold_back(*message, [until = g_get_monotonic_time() + presses::on_its_way](GdkEvent*) {
-      return g_get_monotonic_time() < until;
+    // Whoever ticks one row after the other has the next click on its way, and maybe more behind it.
+    const gint64 wait = is_amid_clicks ? 3 * G_USEC_PER_SEC / 2 : presses::on_its_way;
+    presses::hold_back(*message, [=, until = g_get_monotonic_time() + wait](GdkEvent*) mutable {
+      const gint64 now = g_get_monotonic_time();
+      const bool is_late = now < until;
+      if (is_late && is_amid_clicks) until = now + wait;
+      return is_late;
     });
   });
 }

@@ -43,13 +43,15 @@ struct Question {
 // The work is done only after "yes". For 0.7 seconds, no click is an answer: it was meant for what lies behind.
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work);
 // Where there is more to choose from. The first answer without work has the keyboard, or the first of all; Escape is
-// none.
+// none. One that comes amid clicks, as where somebody ticks row after row, takes none until 1.5 seconds have passed
+// without any.
 struct Answer {
   std::string text;
   sigc::slot<void()> work = {};
 };
+enum class Amid { nothing, typing, clicks };
 void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
-               const std::vector<Answer>& answers, bool amid_typing = false);
+               const std::vector<Answer>& answers, Amid amid = Amid::nothing);
 // The question before something is deleted for good.
 void ask_to_delete(Gtk::Widget* owner, const std::string& question, sigc::slot<void()> work);
 
