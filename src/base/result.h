@@ -5,7 +5,7 @@
 #include <type_traits>
 #include <utility>
 
-// Declared before the library defines it, so that a result which nobody looks at does not compile.
+// Declared before the library defines it, so that the compiler warns of a result which nobody looks at.
 namespace tl {
 template <class T, class E>
 class [[nodiscard]] expected;

@@ -32,25 +32,14 @@ using models::rueckmelde::Ergebnis;
 using std::filesystem::path;
 namespace stammdaten = models::stammdaten;
 
-// The kinds of failure, by the words with which each begins. They are thrown, and end the `db::attempt` around them.
-struct Uebermittlungsfehler {
-  const char* vorsatz;
+// The kinds of failure, by the words with which each begins.
+constexpr char rechnung[] = "Die Rechnung konnte nicht gelesen werden: ";
+constexpr char empfaengerkennblatt[] = "Es fehlt ein Empfängerkennblatt: ";
+constexpr char verpacken[] = "Das Verpacken schlug fehl: ";
+constexpr char schreiben[] = "Die Datei konnte nicht geschrieben werden: ";
+constexpr char datenbank[] = "Die Datenbank meldete: ";
 
-  [[noreturn]] void werfen(const std::string& grund) const { throw base::Failure({vorsatz + grund}); }
-
-  // The value of a step, unless it failed.
-  template <class Value>
-  Value operator()(Result<Value> schritt) const {
-    if (!schritt) werfen(schritt.error().text);
-    return take(std::move(schritt));
-  }
-};
-
-constexpr Uebermittlungsfehler rechnung{"Die Rechnung konnte nicht gelesen werden: "};
-constexpr Uebermittlungsfehler empfaengerkennblatt{"Es fehlt ein Empfängerkennblatt: "};
-constexpr Uebermittlungsfehler verpacken{"Das Verpacken schlug fehl: "};
-constexpr Uebermittlungsfehler schreiben{"Die Datei konnte nicht geschrieben werden: "};
-constexpr Uebermittlungsfehler datenbank{"Die Datenbank meldete: "};
+[[noreturn]] void werfen(const char* art, const std::string& grund) { throw base::Failure({art + grund}); }
 
 // "20260131080000"
 std::string jetzt() { return base::digits::of(base::dates::format(base::dates::now())); }
@@ -74,7 +63,7 @@ std::string rechnungsnummer(const std::string& nummer) {
 std::string versichertennummer(const Rechnungszeile& zeile) {
   if (auto eigene = base::digits::without_blanks(zeile.insurance_id); !eigene.empty()) return eigene;
   if (!models::card_number::has_form(zeile.patient_insurance))
-    rechnung.werfen(fmt::format("für {} ist keine Versichertennummer eingetragen", zeile.patient_name));
+    werfen(rechnung, fmt::format("für {} ist keine Versichertennummer eingetragen", zeile.patient_name));
   return base::digits::without_blanks(zeile.patient_insurance);
 }
 
@@ -119,38 +108,38 @@ struct Sendung {
 };
 
 AnnahmestelleEintrag annahmestelle_von(const KassenanbindungDb& kanaele, const Rechnungskanal& kanal) {
-  for (const auto& stelle : datenbank(kanaele.annahmestelle_alle()))
+  for (const auto& stelle : take(kanaele.annahmestelle_alle(), datenbank))
     if (stelle.id == kanal.annahmestelle_id) return stelle;
-  empfaengerkennblatt.werfen(fmt::format("die Annahmestelle {} des Kanals existiert nicht", kanal.annahmestelle_id));
+  werfen(empfaengerkennblatt, fmt::format("die Annahmestelle {} des Kanals existiert nicht", kanal.annahmestelle_id));
 }
 
 std::string kennblatt_von(const DTAKeysDb& keys, const Rechnungskanal& kanal, const AnnahmestelleEintrag& stelle) {
   const auto id = kanal.dta_key_id ? kanal.dta_key_id : stelle.dta_key_id;
   if (!id)
-    empfaengerkennblatt.werfen(
-        fmt::format("weder Kanal noch Annahmestelle {} haben einen Empfängerschlüssel", stelle.name));
-  const auto key = datenbank(keys.get_key_by_id(*id));
-  if (!key) empfaengerkennblatt.werfen(fmt::format("der gebundene Schlüssel {} ist nicht in der Schlüsselliste", *id));
-  if (!key->is_active) empfaengerkennblatt.werfen(fmt::format("der gebundene Schlüssel {} ist deaktiviert", *id));
+    werfen(empfaengerkennblatt,
+           fmt::format("weder Kanal noch Annahmestelle {} haben einen Empfängerschlüssel", stelle.name));
+  const auto key = take(keys.get_key_by_id(*id), datenbank);
+  if (!key) werfen(empfaengerkennblatt, fmt::format("der gebundene Schlüssel {} ist nicht in der Schlüsselliste", *id));
+  if (!key->is_active) werfen(empfaengerkennblatt, fmt::format("der gebundene Schlüssel {} ist deaktiviert", *id));
   return key->public_key_pem;
 }
 
 VerfahrenEintrag aktives_verfahren(const KassenanbindungDb& kanaele) {
-  for (const auto& verfahren : datenbank(kanaele.verfahren_alle()))
+  for (const auto& verfahren : take(kanaele.verfahren_alle(), datenbank))
     if (verfahren.aktiv) return verfahren;
-  datenbank.werfen("kein aktives Verfahren im Register");
+  werfen(datenbank, "kein aktives Verfahren im Register");
 }
 
 Sendung sendung_fuer(const KassenanbindungDb& kanaele, const DTAKeysDb& keys, std::int64_t kanal_id) {
-  const auto kanal = datenbank(kanaele.kanal(kanal_id));
-  if (!kanal) datenbank.werfen(fmt::format("kein Kanal mit der Id {} gefunden", kanal_id));
+  const auto kanal = take(kanaele.kanal(kanal_id), datenbank);
+  if (!kanal) werfen(datenbank, fmt::format("kein Kanal mit der Id {} gefunden", kanal_id));
   Sendung sendung{.kanal = *kanal, .stelle = annahmestelle_von(kanaele, *kanal)};
   sendung.kennblatt = kennblatt_von(keys, *kanal, sendung.stelle);
   const VerfahrenEintrag verfahren = aktives_verfahren(kanaele);
-  sendung.vfmm = datenbank(stammdaten::verfahrensmerkmal(verfahren.code, true, verfahren.version));
+  sendung.vfmm = take(stammdaten::verfahrensmerkmal(verfahren.code, true, verfahren.version), datenbank);
   sendung.teile = {'E', verfahren.code, verfahren.version,
                    base::numbers::parse<std::uint16_t>(kanal->datei_folge_nr.value_or("")).value_or(1)};
-  sendung.name = schreiben(sendung.teile.zusammensetzen());
+  sendung.name = take(sendung.teile.zusammensetzen(), schreiben);
   return sendung;
 }
 
@@ -203,7 +192,7 @@ std::string ablegen(const path& ordner, const std::string& name, std::string_vie
   static_cast<void>(base::files::make_folder(ordner));  // without it, the writing fails and says why
   const std::string pfad = base::text::valid((ordner / name).string());
   if (const auto geschrieben = base::files::write(ordner / name, bytes); !geschrieben)
-    schreiben.werfen(fmt::format("{}{}: {}", ort, pfad, geschrieben.error().text));
+    werfen(schreiben, fmt::format("{}{}: {}", ort, pfad, geschrieben.error().text));
   return pfad;
 }
 
@@ -219,14 +208,15 @@ void platz_pruefen(const path& ablage, const Uebermittlungspaket& paket) {
     wartend = ablage / paket.umschlag.dateiname;
     if (!exists(wartend, unlesbar)) return;
   }
-  schreiben.werfen(
+  werfen(
+      schreiben,
       fmt::format("{} wartet noch auf die Abholung und gehört zu einer anderen Rechnung oder Annahmestelle. Lege einen "
                   "Kanal mit einer anderen Dateifolgenummer an.",
                   base::text::valid(wartend.string())));
 }
 
 void kein_zweiter_weg(const KassenanbindungDb& kanaele, const Rechnungskanal& kanal) {
-  for (const Versand& versand : datenbank(kanaele.kanale_der_rechnung(kanal.rechnung_id)))
+  for (const Versand& versand : take(kanaele.kanale_der_rechnung(kanal.rechnung_id), datenbank))
     if (versand.kanal_id != kanal.id && versand.zuletzt_am)
       throw base::Failure({"Die Rechnung wurde schon übermittelt. " + beschreibung(versand)});
 }
@@ -235,8 +225,9 @@ void kein_zweiter_weg(const KassenanbindungDb& kanaele, const Rechnungskanal& ka
 path archivordner(const KassenanbindungDb& kanaele, std::int64_t kanal_id, const path& archiv,
                   const std::string& name) {
   std::error_code unlesbar;  // then the writing fails and says why
-  const bool vergeben = exists(archiv / name, unlesbar) &&
-                        !datenbank(kanaele.archiviert_unter(kanal_id, base::text::valid((archiv / name).string())));
+  const bool vergeben =
+      exists(archiv / name, unlesbar) &&
+      !take(kanaele.archiviert_unter(kanal_id, base::text::valid((archiv / name).string())), datenbank);
   return vergeben ? archiv / fmt::format("kanal-{}", kanal_id) : archiv;
 }
 
@@ -246,7 +237,7 @@ Result<std::vector<UebermitteltePosition>> rechnungspositionen(const Kassenanbin
                                                                std::int64_t rechnung_id) {
   return db::attempt([&] {
     std::vector<UebermitteltePosition> positionen;
-    for (const Rechnungszeile& zeile : rechnung(kanaele.rechnungszeilen(rechnung_id)))
+    for (const Rechnungszeile& zeile : take(kanaele.rechnungszeilen(rechnung_id), rechnung))
       positionen.push_back({rechnungsnummer(zeile.invoice_number), datum_acht(zeile.service_date),
                             versichertennummer(zeile), leistungstext(zeile), cent(zeile.amount)});
     return positionen;
@@ -280,31 +271,31 @@ Result<Uebermittlungspaket> Uebermittler::bauen_und_verpacken(const path& ablage
 Result<Uebermittlungspaket> Uebermittler::packen(const path& ablage, std::int64_t kanal_id, Zweitversand zweitversand) {
   return db::attempt([&] {
     const auto aufzeichnen = [&](Aktion aktion, Ergebnis ergebnis, const std::string& detail) {
-      datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, ergebnis, detail));
+      take(kanaele_.aktion_aufzeichnen(kanal_id, aktion, ergebnis, detail), datenbank);
     };
     const Sendung sendung = sendung_fuer(kanaele_, schluessel_, kanal_id);
     // It may have been cancelled or paid since the channel was made.
-    rechnung(kanaele_.rechnung_pruefen(sendung.kanal.rechnung_id));
+    take(kanaele_.rechnung_pruefen(sendung.kanal.rechnung_id), rechnung);
     if (zweitversand == Zweitversand::verweigert) kein_zweiter_weg(kanaele_, sendung.kanal);
     const auto positionen = take(rechnungspositionen(kanaele_, sendung.kanal.rechnung_id));
     if (positionen.empty()) {
       aufzeichnen(Aktion::validiert, Ergebnis::fehl_geschlagen, "die Rechnung enthält keine abrechenbaren Positionen");
-      rechnung.werfen("die Rechnung hat keine Positionen");
+      werfen(rechnung, "die Rechnung hat keine Positionen");
     }
 
     Uebermittlungspaket paket{.dateiname = sendung.name, .anzahl_saetze = positionen.size()};
-    paket.nutzdaten = rechnung(nutzdatendatei(sendung, absender_, positionen).kodieren());
+    paket.nutzdaten = take(nutzdatendatei(sendung, absender_, positionen).kodieren(), rechnung);
     for (const UebermitteltePosition& position : positionen) paket.summe_cent += position.betrag_cent;
     if (const auto name = dateiname::Dateiname::zerlegen(sendung.name, {'E' + sendung.teile.verfahren}); !name) {
       aufzeichnen(Aktion::validiert, Ergebnis::fehl_geschlagen, name.error().text);
-      schreiben.werfen(name.error().text);
+      werfen(schreiben, name.error().text);
     }
     aufzeichnen(Aktion::validiert, Ergebnis::erfolgreich,
                 fmt::format("{} Datensätze formell geprüft, {} Bytes", paket.anzahl_saetze, paket.nutzdaten.size()));
 
     const std::string serialnummer = cms::serialnummer_aus_dem_pem(sendung.kennblatt);
-    paket.umschlag = verpacken(cms::bauen(sendung.name, serialnummer, sendung.kennblatt, paket.nutzdaten));
-    paket.auftragssatz = verpacken(auftrag(sendung, absender_, paket.umschlag).kodieren());
+    paket.umschlag = take(cms::bauen(sendung.name, serialnummer, sendung.kennblatt, paket.nutzdaten), verpacken);
+    paket.auftragssatz = take(auftrag(sendung, absender_, paket.umschlag).kodieren(), verpacken);
     // Another program may be about to take the same name.
     take(kanaele_.ungestoert([&] {
       platz_pruefen(ablage, paket);
@@ -323,13 +314,13 @@ Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::i
   return db::attempt([&] {
     const auto gehalten = take(db::restore_lock::keep_restores_out());
     const auto gelungen = [&](Aktion aktion, const std::string& detail) {
-      datenbank(kanaele_.aktion_aufzeichnen(kanal_id, aktion, Ergebnis::erfolgreich, detail));
+      take(kanaele_.aktion_aufzeichnen(kanal_id, aktion, Ergebnis::erfolgreich, detail), datenbank);
     };
     const Uebermittlungspaket paket = take(packen(ablage, kanal_id, zweitversand));
 
-    const bool schon_gesendet = std::ranges::any_of(datenbank(kanaele_.historie_lesen(kanal_id)), [](auto eintrag) {
-      return eintrag.aktion == Aktion::gesendet || eintrag.aktion == Aktion::erneut_gesendet;
-    });
+    const bool schon_gesendet = std::ranges::any_of(
+        take(kanaele_.historie_lesen(kanal_id), datenbank),
+        [](auto eintrag) { return eintrag.aktion == Aktion::gesendet || eintrag.aktion == Aktion::erneut_gesendet; });
     const Aktion senden = schon_gesendet ? Aktion::erneut_gesendet : Aktion::gesendet;
     gelungen(senden,
              fmt::format("{} an die Annahmestelle übergeben ({})", paket.umschlag.dateiname, bezeichnung(senden)));
@@ -337,12 +328,13 @@ Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::i
 
     const std::string anfrage = fmt::format("A{}{:06}", absender_.bbnr, kanal_id);
     const std::string antwort = fmt::format("E{}{:06}", paket.dateiname, kanal_id);
-    datenbank(kanaele_.quittung_vermerken(kanal_id, {.anfrage_id = anfrage,
-                                                     .antwort_id = antwort,
-                                                     .bericht_code = "0000",
-                                                     .bericht_text = "Satzpaar formell und inhaltlich übernommen",
-                                                     .transport_bericht_code = "0000",
-                                                     .transport_bericht_text = "Annahme bestätigt"}));
+    take(kanaele_.quittung_vermerken(kanal_id, {.anfrage_id = anfrage,
+                                                .antwort_id = antwort,
+                                                .bericht_code = "0000",
+                                                .bericht_text = "Satzpaar formell und inhaltlich übernommen",
+                                                .transport_bericht_code = "0000",
+                                                .transport_bericht_text = "Annahme bestätigt"}),
+         datenbank);
     gelungen(Aktion::quittung_empfangen, fmt::format("Anfrage {}, Antwort {}", anfrage, antwort));
     gelungen(
         Aktion::nutzdaten_bestaetigt,
@@ -353,7 +345,7 @@ Result<Kettenbericht> Uebermittler::kette_durchlaufen(const path& ablage, std::i
     gelungen(Aktion::archiviert, archiv);
 
     const auto endzustand = kanaele_.zustand_abgeleitet(kanal_id);
-    if (!endzustand) datenbank.werfen("Der Endzustand ließ sich nicht lesen: " + endzustand.error().text);
+    if (!endzustand) werfen(datenbank, "Der Endzustand ließ sich nicht lesen: " + endzustand.error().text);
     return Kettenbericht{paket, archiv, *endzustand};
   });
 }

@@ -104,7 +104,9 @@ TEST_F(Access, EndsForEachRoleAtItsOwnPagesWhateverTheAdministratorLeftOpen) {
     screen.settle();
     EXPECT_EQ(screen.shows("Verschwiegen"), sees_patients);
     const auto& window = dynamic_cast<Gtk::ApplicationWindow&>(*screen.state.get_window());
-    EXPECT_EQ(window.has_action("check-medication"), sees_patients) << "the notices of due medicines name them, too";
+    EXPECT_EQ(window.list_actions(),
+              sees_patients ? std::vector<Glib::ustring>{"check-medication"} : std::vector<Glib::ustring>())
+        << "every program on the desktop can use these, and the notices of due medicines name the patients";
     EXPECT_EQ(support::let_pass(std::chrono::minutes(5)), sees_patients) << "nor does a guest hear of the website";
     gboolean taken = false;  // Control+Shift+I
     g_signal_emit_by_name(screen.state.get_window()->gobj(), "enable-debugging", false, &taken);

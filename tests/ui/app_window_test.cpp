@@ -8,6 +8,7 @@
 
 #include "business/admin/backup.h"
 #include "support/hand.h"
+#include "support/invoices.h"
 #include "support/screen.h"
 #include "ui/kit/keyboard.h"
 #include "ui/shell/pages.h"
@@ -154,15 +155,22 @@ TEST_F(AppWindow, ShowsTheMenuOfTheProfileInUse) {
 }
 
 TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
-  const auto users = [&] {
-    SQLite::Database database = screen.folder.database();
-    return support::value(database, "SELECT COUNT(*) || group_concat(sync_token IS NULL, '') FROM users");
+  support::Tables tables(screen.folder);
+  const std::string today = base::dates::format(base::dates::today());
+  for (const char* name : {"Ahorn", "Zeder"})
+    tables.add_invoice(tables.add(support::patient(name)), today.substr(0, 7), "SGB V", {10});
+  tables.run("UPDATE invoices SET status = iif(id = 1, 'erstellt', 'gesendet')");
+  const auto stored = [&] {
+    return tables.rows("SELECT COUNT(*), group_concat(sync_token IS NULL) FROM users") +
+           tables.rows("SELECT group_concat(status) FROM invoices");
   };
-  const std::string before = users();
-  const auto open_form = [&](const char* button) {
-    screen.state.navigate("user_admin");
-    screen.settle();
-    screen.click(button);
+  const std::string before = stored();
+  const auto open = [&](const char* page, std::initializer_list<const char*> clicks) {
+    return [&, page, clicks = std::vector(clicks)] {
+      screen.state.navigate(page);
+      screen.settle();
+      for (const char* text : clicks) screen.click(text);
+    };
   };
   const auto create = [&] {
     screen.type("Benutzername:", "neu");
@@ -171,8 +179,12 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
   };
   const std::function<void()> steps[][2] = {
       {[] {}, [&] { screen.state.navigate("backup"); }},
-      {[&] { open_form("Neuen Benutzer anlegen"); }, create},
-      {[&] { open_form("Bearbeiten"); }, [&] { screen.click("Token entfernen"); }},
+      {open("user_admin", {"Neuen Benutzer anlegen"}), create},
+      {open("user_admin", {"Bearbeiten"}), [&] { screen.click("Token entfernen"); }},
+      {open("data_export", {}), [&] { screen.click("Export starten"); }},
+      {open("billing", {}), [&] { screen.click("Neue Rechnung erstellen"); }},
+      {open("billing", {"Eva Ahorn"}), [&] { screen.click("Als gesendet markieren"); }},
+      {open("billing", {"Eva Zeder", "Als bezahlt markieren"}), [&] { screen.click("Markieren"); }},
   };
   for (const auto& [prepare, last] : steps) {
     start();
@@ -182,7 +194,7 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
     EXPECT_TRUE(screen.until([&] { return screen.shows("Ihr Konto wurde deaktiviert oder gelöscht."); }));
     screen.click("OK");
     EXPECT_FALSE(screen.shows("Abmelden"));
-    EXPECT_EQ(users(), before);
+    EXPECT_EQ(stored(), before);
     EXPECT_EQ(screen.windows().size(), 1u);
     window().close();
     screen.folder.database().exec("UPDATE users SET is_active = 1");

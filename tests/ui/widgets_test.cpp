@@ -5,6 +5,7 @@
 #include "support/screen.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
+#include "ui/kit/photo.h"
 #include "ui/kit/raster.h"
 #include "ui/look/icons.h"
 
@@ -323,6 +324,36 @@ TEST(Icons, TakeTheColourOfTheirPlace) {
   Gtk::Box holder;
   holder.append(*later);
   EXPECT_TRUE(screen.until([&] { return later->get_paintable() != nullptr; }));
+}
+
+TEST(Photo, IsReadOnlyWhereThatIsSureToEnd) {
+  const support::Screen screen;
+  using namespace std::string_literals;
+  const std::string drawing = R"(<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>)";
+  const std::string sides = "\0\0\x4e\x20\0\0\x4e\x20"s;  // 20,000 each
+  const std::string phone =
+      "\0\0\0\x18"
+      "ftypheic\0\0\0\0mif1heic\0\0\0\x14ispe\0\0\0\0"s;
+  constexpr char drawn[] = "Die Datei ist eine Zeichnung, kein Foto.", large[] = "Das Bild hat mehr als 200 Megapixel.";
+  // The name says nothing.
+  const std::pair<std::string, std::string> cases[] = {{drawing, drawn},
+                                                       {"<?xml version='1.0'?>\n<!-- -->" + drawing, drawn},
+                                                       {"\0\0\0\x47idat"s + drawing, drawn},
+                                                       {"P5 20000 20000 255\n" + std::string(99, ' '), large},
+                                                       {phone + sides, large},
+                                                       {"P5 3 1 255\n   ", ""},
+                                                       {"no picture", ""}};
+  const std::string file = screen.folder.path() / "photo.png";
+  for (const auto& [bytes, refusal] : cases) {
+    base::take(base::files::write(file, bytes));
+    const auto copy = upright_copy(file);
+    EXPECT_EQ(copy ? "" : copy.error().text, refusal) << bytes;
+    const Photo shown(48, file);
+    screen.finish_work();
+    if (!refusal.empty()) {
+      EXPECT_EQ(shown.get_tooltip_text().raw(), "Foto nicht lesbar: " + refusal) << bytes;
+    }
+  }
 }
 
 TEST(LongChoice, KeepsAChoiceFarDownAndListsEverythingAfterAWhile) {

@@ -9,7 +9,6 @@
 #include "base/json.h"
 #include "base/text.h"
 #include "business/telematics/patient_care.h"
-#include "business/telematics/ti_texts.h"
 #include "db/audit_db.h"
 
 namespace business::elnw {
@@ -97,9 +96,6 @@ Result<> sign_as_configured(Elnw& proof, const PatientConfirmation& confirmation
   const auto identity = kim_crypto::KimSigningIdentity::configured();
   if (!identity) return fail("KIM-QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
   if (!*identity) return fail(identity->error().text);
-  // The insurer would refuse what an expired certificate signed.
-  if (const auto ready = ti_texts::signature_readiness(); ready.level == ti_texts::Readiness::Level::broken)
-    return fail(ready.text);
   return sign_elnw_with_confirmation(proof, **identity, confirmation);
 }
 

@@ -98,8 +98,16 @@ std::optional<date::sys_seconds> KimSigningIdentity::not_after() const {
   return date::sys_seconds(end->time_since_epoch());
 }
 
+Result<> KimSigningIdentity::check_end(base::dates::Instant now) const {
+  const auto end = not_after();
+  if (!end || *end >= std::chrono::floor<std::chrono::seconds>(now)) return {};
+  return base::fail(fmt::format("KIM-QES: QES ABGELAUFEN am {} (CN: {}) — neues Zertifikat nötig",
+                                base::dates::shown(base::dates::day_of(*end)), subject_cn().value_or("?")));
+}
+
 Result<kim::KimSignature> KimSigningIdentity::sign(std::string_view content) const {
   return db::attempt([&] {
+    take(check_end());
     const auto signer = take(gkv::cms_sign::identity_from_certificate(certificate_der_));
     // The attributes are signed as the SET that they are, and stored under the tag of their place.
     std::string attributes = gkv::cms_sign::signed_attrs_set(base::crypto::sha256(content));

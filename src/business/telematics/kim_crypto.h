@@ -31,6 +31,9 @@ class KimSigningIdentity {
   std::optional<std::string> subject_cn() const;
   std::optional<date::sys_seconds> not_after() const;
 
+  // An error once the certificate has ended: nobody would accept what it signs.
+  Result<> check_end(base::dates::Instant now = base::dates::now_utc()) const;
+
   // CMS SignedData with the content inside. The same content always gets the same signature.
   Result<kim::KimSignature> sign(std::string_view content) const;
   Result<> sign_message(kim::KimMessage& message) const;

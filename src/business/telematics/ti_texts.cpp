@@ -104,13 +104,12 @@ Readiness signature_readiness(base::dates::Instant now) {
   const auto identity = kim_crypto::KimSigningIdentity::configured();
   if (!identity) return say(Level::missing, "QES-Zertifikat nicht konfiguriert (KX_KIM_CERT_PEM / KX_KIM_KEY_PEM)");
   if (!*identity) return say(Level::broken, "QES-Fehler: " + identity->error().text);
+  if (const auto valid = (*identity)->check_end(now); !valid) return {Level::broken, valid.error().text};
   const std::string name = (*identity)->subject_cn().value_or("?");
   const auto end = (*identity)->not_after();
   if (!end) return say(Level::ready, fmt::format("QES konfiguriert & lesbar (CN: {})", name));
-  const std::string day = base::dates::shown(base::dates::day_of(*end));
-  if (*end < std::chrono::floor<std::chrono::seconds>(now))
-    return say(Level::broken, fmt::format("QES ABGELAUFEN am {} (CN: {}) — neues Zertifikat nötig", day, name));
-  return say(Level::ready, fmt::format("QES konfiguriert & lesbar (CN: {}, gültig bis {})", name, day));
+  return say(Level::ready, fmt::format("QES konfiguriert & lesbar (CN: {}, gültig bis {})", name,
+                                       base::dates::shown(base::dates::day_of(*end))));
 }
 
 Readiness gateway_readiness(const models::ti::TiConfig& config) {

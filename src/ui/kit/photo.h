@@ -24,7 +24,8 @@ class Photo : public Gtk::Image {
 };
 
 // For programs that do not see how a photograph says that it is turned: an upright copy of it, in full size, which the
-// caller removes. Nothing for any other file, which is good as it is.
+// caller removes. Nothing for any other file, which is good as it is. An error for a drawing and for a picture of more
+// than 200 megapixels.
 base::Result<std::optional<std::filesystem::path>> upright_copy(const std::filesystem::path& picture);
 
 }  // namespace ui::kit

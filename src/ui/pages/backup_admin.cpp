@@ -224,7 +224,7 @@ class BackupPage : public Page {
     const bool same = before && now && now->is_active && now->password_hash == before->password_hash &&
                       now->password_salt == before->password_salt && now->roles == before->roles;
     state.set_current_patient_id(0);  // in the backup that id may be somebody else's
-    activate_action("win.begin-anew", Glib::Variant<gint64>::create(same ? now->id : 0));
+    activate_action("session.begin-anew", Glib::Variant<gint64>::create(same ? now->id : 0));
     show_message(state.get_app()->get_active_window(), "Wiederherstellung erfolgreich!",
                  "Sicherheitskopie: " + *safety_copy);
   }

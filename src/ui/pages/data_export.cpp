@@ -5,6 +5,7 @@
 #include "data_dir.h"
 #include "platform_utils.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 
 using namespace ui::kit;
 using namespace business::data_export;
@@ -40,6 +41,7 @@ class ExportPage : public Page {
     for (const auto& [type, check] : checks_)
       if (check->value()) chosen.push_back(type);
     if (chosen.empty()) return result_.set("Bitte wählen Sie mindestens eine Entität aus.");
+    if (!standing::allows(standing::Step::open_page)) return;
     result_.set("");
     const auto work = [chosen, format = *format_.chosen()](const base::Progress& progress) {
       const auto begun = [&](const std::string&, std::size_t step, std::size_t steps) {

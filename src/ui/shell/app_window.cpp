@@ -106,8 +106,10 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
   db::restore_stamp::when_refused(
       [] { Glib::signal_idle().connect_once([] { standing::allows(standing::Step::store); }); });
   Gtk::Widget& sidebar = sidebar::create_sidebar(state, log_out);
-  // The same, but for an account that stays logged in; nobody has the id 0.
-  window->add_action_with_parameter(
+  // The same, but for an account that stays logged in; nobody has the id 0. It asks for no password, and GTK offers the
+  // window's own actions to every program on the desktop.
+  const auto session = Gio::SimpleActionGroup::create();
+  session->add_action_with_parameter(
       "begin-anew", Glib::Variant<gint64>::variant_type(), [=](const Glib::VariantBase& account) {
         const auto id = Glib::VariantBase::cast_dynamic<Glib::Variant<gint64>>(account).get();
         const auto user = db::with_store(&db::user_db::UserDb::get_user_by_id, id).value_or(std::nullopt);
@@ -116,6 +118,7 @@ void build_ui(const Glib::RefPtr<Gtk::Application>& app, const AppState& state) 
         state.set_current_user(*user);
         build_ui(app, state);
       });
+  window->insert_action_group("session", session);
 
   auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
   scrolled.set_min_content_width(600);

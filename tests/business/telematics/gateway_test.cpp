@@ -193,6 +193,8 @@ TEST_F(Gateway, TakesASignedProofOfServiceWhichIsThenStored) {
                  " && sleep 1");
   setenv("KX_KIM_CERT_PEM", expired.c_str(), 1);
   EXPECT_TRUE(issue().starts_with("Signatur: KIM-QES: QES ABGELAUFEN am ")) << issue();
+  const std::string report = refusal(adapter().send_kim_nursing_report("ich", "du", 1));
+  EXPECT_TRUE(report.starts_with("KIM-QES: QES ABGELAUFEN am ")) << report;
   setenv("KX_KIM_CERT_PEM", signer.certificate.c_str(), 1);
   EXPECT_EQ(issue(), "Telematik-ID des Pflegedienstes in der TI-Konfiguration fehlt.");
   base::take(TiEngine::save_config({.telematik_id = "3-1"}));

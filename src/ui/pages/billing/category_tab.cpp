@@ -3,6 +3,7 @@
 #include "base/text.h"
 #include "db/patient_db.h"
 #include "platform_utils.h"
+#include "ui/kit/standing.h"
 
 namespace ui::billing {
 namespace {
@@ -95,6 +96,7 @@ void CategoryTab::bill_chosen() {
 }
 
 void CategoryTab::bill(date::year_month month, const business::billing_run::Texts& agreed) {
+  if (!standing::allows(standing::Step::store)) return;
   background::run(
       *this, {{bill_}, &status_, "Rechnungen werden erstellt …"},
       [category = category_, month, agreed](const base::Progress& progress) -> Result<Billed> {
@@ -124,7 +126,8 @@ void CategoryTab::show_billed(const Result<Billed>& billed) {
 }
 
 void CategoryTab::mark_sent() {
-  if (const auto invoice = load_selected_invoice())
+  const auto invoice = load_selected_invoice();
+  if (invoice && standing::allows(standing::Step::store))
     show_marked("gesendet", with_store(&Invoicing::mark_sent, invoice->id));
 }
 
@@ -144,6 +147,7 @@ void CategoryTab::ask_to_mark_paid() {
 }
 
 void CategoryTab::mark_paid(std::int64_t id) {
+  if (!standing::allows(standing::Step::store)) return;
   show_marked("bezahlt", with_store(&Invoicing::update_invoice_status, id, InvoiceStatus::Bezahlt));
 }
 
