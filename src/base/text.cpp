@@ -120,6 +120,13 @@ std::string join(const std::vector<std::string>& parts, std::string_view separat
   return joined;
 }
 
+std::string first_ten(std::vector<std::string> parts) {
+  constexpr std::size_t most = 10;
+  const bool more = parts.size() > most;
+  if (more) parts.resize(most);
+  return join(parts, ", ") + (more ? " …" : "");
+}
+
 std::string replace_all(std::string text, std::string_view from, std::string_view to) {
   for (std::size_t at = text.find(from); at != std::string::npos; at = text.find(from, at + to.size()))
     text.replace(at, from.size(), to);

@@ -29,6 +29,8 @@ std::vector<std::string> split(std::string_view text, char separator);
 // What a text lists with commas or the like, each part trimmed, without the empty ones.
 std::vector<std::string> listed(std::string_view text, char separator = ',');
 std::string join(const std::vector<std::string>& parts, std::string_view separator);
+// For a person to read, who is not told all of a long list: its first ten, with commas, and "…" for the others.
+std::string first_ten(std::vector<std::string> parts);
 std::string replace_all(std::string text, std::string_view from, std::string_view to);
 
 // For the content of an element or an attribute in double quotes. Some formats want the apostrophe left as it is.

@@ -18,8 +18,9 @@ constexpr char select_services[] = R"(SELECT id, patient_id, service_date, servi
     CASE typeof(billing_category) WHEN 'text' THEN billing_category ELSE 'Privat' END AS billing_category,
     NULL AS note, NULL AS category, NULL AS unit, NULL AS staff_id FROM care_services )";
 
-// There are few among a million, so they have an index of their own, which SQLite takes for the very same words.
+// There are few among a million, so each has an index of its own, which SQLite takes for the very same words.
 constexpr char has_no_page[] = "billing_category NOT IN ('SGB V', 'SGB XI', 'Privat', 'private')";
+constexpr char is_private[] = "ifnull(billing_category, 'Privat') IN ('Privat', 'private')";
 
 Kind find_kind(SQLite::Database& connection, const std::string& typed, const char* among) {
   const std::string privately = as_str(BillingCategory::Privat);
@@ -73,6 +74,10 @@ Result<CareServiceDb> CareServiceDb::open(const std::filesystem::path& file) {
         fmt::format("CREATE INDEX IF NOT EXISTS care_services_without_page "
                     "ON care_services (billing_category, service_date) WHERE {}",
                     has_no_page));
+    store.connection_->exec(
+        fmt::format("CREATE INDEX IF NOT EXISTS care_services_private "
+                    "ON care_services (service_type, service_date) WHERE {}",
+                    is_private));
     return store;
   });
 }
@@ -141,15 +146,26 @@ Result<> CareServiceDb::for_each_day(const std::string& condition, const std::st
   });
 }
 
-Result<std::map<std::string, std::int64_t>> CareServiceDb::count_without_page(base::dates::Date day) const {
+Result<CareServiceDb::Numbers> CareServiceDb::count_without_page(base::dates::Date day) const {
+  return count_unbilled("billing_category", has_no_page, day);
+}
+
+Result<CareServiceDb::Numbers> CareServiceDb::count_without_type(base::dates::Date day) const {
+  return count_unbilled("service_type",
+                        fmt::format("{} AND service_type NOT IN (SELECT name FROM service_types)", is_private), day);
+}
+
+Result<CareServiceDb::Numbers> CareServiceDb::count_unbilled(const char* by, const std::string& condition,
+                                                             base::dates::Date day) const {
   return attempt([&] {
-    SQLite::Statement row = query(*connection_,
-                                  fmt::format("SELECT billing_category, count(*) FROM care_services "
-                                              "WHERE {} AND service_date < ?1 AND NOT {} GROUP BY billing_category",
-                                              has_no_page, billed::service_is_billed),
-                                  day);
-    std::map<std::string, std::int64_t> numbers;
-    while (row.executeStep()) numbers.emplace(value_at<std::string>(row, 0), value_at<std::int64_t>(row, 1));
+    SQLite::Statement row =
+        query(*connection_,
+              fmt::format("SELECT {0}, count(*) FROM care_services "
+                          "WHERE {1} AND service_date < ?1 AND NOT {2} GROUP BY {0} ORDER BY 2 DESC, 1",
+                          by, condition, billed::service_is_billed),
+              day);
+    Numbers numbers;
+    while (row.executeStep()) numbers.emplace_back(value_at<std::string>(row, 0), value_at<std::int64_t>(row, 1));
     return numbers;
   });
 }

@@ -2,9 +2,9 @@
 
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <string>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "base/progress.h"
@@ -69,9 +69,12 @@ class CareServiceDb {
   using VisitDay = std::function<void(std::int64_t patient_id, const std::string& day)>;
   Result<> for_each_unbilled_before(const std::string& category, base::dates::Date day, const VisitDay& visit) const;
   Result<> for_each_after(const std::string& category, base::dates::Date day, const VisitDay& visit) const;
-  // How many before that day stand on no invoice and never will, since no page bills their category: the budgets within
-  // SGB XI, and whatever an import brought.
-  Result<std::map<std::string, std::int64_t>> count_without_page(base::dates::Date day) const;
+  // How many before that day stand on no invoice, the most frequent first: by their category, which no page bills (the
+  // budgets within SGB XI, and whatever an import brought), or by their type, where they are private only because the
+  // catalogue lacks it.
+  using Numbers = std::vector<std::pair<std::string, std::int64_t>>;
+  Result<Numbers> count_without_page(base::dates::Date day) const;
+  Result<Numbers> count_without_type(base::dates::Date day) const;
   Result<LatestServices> get_latest_for_patient(std::int64_t patient_id, std::int64_t limit) const;
   // One by one, since there may be a million. The two days are compared as texts, and belong to the period.
   Result<> for_each_in_period(const std::string& from, const std::string& to,
@@ -80,6 +83,7 @@ class CareServiceDb {
  private:
   Result<> for_each_day(const std::string& condition, const std::string& category, base::dates::Date day,
                         const VisitDay& visit) const;
+  Result<Numbers> count_unbilled(const char* by, const std::string& condition, base::dates::Date day) const;
 
   explicit CareServiceDb(Connection connection) : connection_(std::move(connection)) {}
 

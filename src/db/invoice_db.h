@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -55,6 +56,10 @@ class InvoiceDb {
   // What the standing invoices of that category ask for the month in which the day lies, and of everybody for each.
   Result<double> get_total_of_month(std::int64_t patient_id, const std::string& category, base::dates::Date day) const;
   Result<billed::MonthTotals> get_totals_by_month(const std::string& category) const;
+  // To whom the last invoice of that category went that bills a period from before the day, for each patient who had
+  // one with an insurer's name.
+  Result<std::unordered_map<std::int64_t, std::string>> get_last_insurers(const std::string& category,
+                                                                          base::dates::Date day) const;
   // As `billed::is_full`.
   Result<bool> is_full(std::int64_t patient_id, const std::string& category, base::dates::Date day) const;
   // False, and nothing changes, when the invoice is not in the status `from` any more.

@@ -18,7 +18,9 @@ namespace business::billing_run {
 namespace {
 
 using base::take;
+using base::text::same_letters;
 using db::care_service_db::CareServiceDb;
+using db::invoice_db::InvoiceDb;
 using invoicing::Invoicing;
 using invoicing::is_billed_as;
 using invoicing::Period;
@@ -71,12 +73,43 @@ std::vector<Job> jobs_of(const std::vector<Patient>& patients, const Services& s
   return jobs;
 }
 
+// The patients whose last invoice went to another insurer, in a line for each two insurers. Late services, and whatever
+// is billed after a change, may still be the former one's.
+void add_changed_insurers(const std::vector<Job>& jobs, const Outcome& outcome, Texts& doubts) {
+  if (outcome.category == as_str(BillingCategory::Privat)) return;
+  struct Change {
+    std::string_view before, now;
+    Texts patients = {};
+  };
+  std::vector<Change> changes;
+  const auto last =
+      take(db::with_store(&InvoiceDb::get_last_insurers, outcome.category, Period::of(outcome.month).end));
+  for (const Job& job : jobs) {
+    const auto found = last.find(job.patient.id);
+    const std::string_view now = base::text::trim(job.draft.patient_insurance);
+    if (found == last.end() || now.empty()) continue;
+    const std::string_view before = base::text::trim(found->second);
+    if (same_letters(before, now)) continue;
+    auto change = std::ranges::find_if(
+        changes, [&](const auto& one) { return same_letters(one.before, before) && same_letters(one.now, now); });
+    if (change == changes.end()) change = changes.insert(change, {before, now});
+    change->patients.push_back(job.draft.patient_name);
+  }
+  for (auto& [before, now, patients] : changes) {
+    const std::string total = patients.size() > 10 ? fmt::format(" (insgesamt {})", patients.size()) : "";
+    doubts.push_back(fmt::format("{}{}: Die letzte Rechnung ging an „{}“, diese geht an „{}“.",
+                                 base::text::first_ten(std::move(patients)), total, before, now));
+  }
+}
+
 Texts doubts_about(const std::vector<Job>& jobs, const Invoicing& invoicing, const Outcome& outcome) {
   Texts doubts;
   if (outcome.goes_on)
     doubts.push_back(fmt::format("Der Monat {}/{} ist noch nicht zu Ende.",
                                  static_cast<unsigned>(outcome.month.month()), static_cast<int>(outcome.month.year())));
-  doubts.insert(doubts.end(), invoicing.price_doubts().begin(), invoicing.price_doubts().end());
+  const auto about_types = invoicing.price_doubts();
+  doubts.insert(doubts.end(), about_types.begin(), about_types.end());
+  add_changed_insurers(jobs, outcome, doubts);
   for (const Job& job : jobs) {
     // No one else on the invoice would pay it. A private one has "Privat" there.
     if (base::text::trim(job.draft.patient_insurance).empty())
@@ -86,17 +119,15 @@ Texts doubts_about(const std::vector<Job>& jobs, const Invoicing& invoicing, con
   return doubts;
 }
 
-void add_services_without_page(Period period, Texts& hints) {
-  Texts categories;
+// Services that stand on no invoice, with what keeps them from one.
+void add_left_over(const CareServiceDb::Numbers& numbers, const char* finding, Texts& hints) {
+  Texts names;
   std::int64_t total = 0;
-  for (const auto& [category, number] : take(db::with_store(&CareServiceDb::count_without_page, period.end))) {
-    categories.push_back(category);
+  for (const auto& [name, number] : numbers) {
+    names.push_back(base::text::trim(name).empty() ? "(leer)" : name);
     total += number;
   }
-  if (total > 0)
-    hints.push_back(
-        fmt::format("{} Leistung(en) des Monats und früherer Monate rechnet keine Seite ab, wegen ihrer Kategorie: {}",
-                    total, fmt::join(categories, ", ")));
+  if (total > 0) hints.push_back(fmt::format("{} {}: {}", total, finding, base::text::first_ten(std::move(names))));
 }
 
 }  // namespace
@@ -146,7 +177,16 @@ base::Result<Outcome> bill_month(const std::string& category, date::year_month m
       return outcome;
     outcome.doubts.clear();
     outcome.hints = overlooked::hints(category, month, patients);
-    if (category == as_str(BillingCategory::SgbXi)) add_services_without_page(period, outcome.hints);
+    if (category == as_str(BillingCategory::SgbXi))
+      add_left_over(take(db::with_store(&CareServiceDb::count_without_page, period.end)),
+                    "Leistung(en) des Monats und früherer Monate rechnet keine Seite ab, wegen ihrer Kategorie",
+                    outcome.hints);
+    // Whoever has no self-payers never bills these.
+    if (category != as_str(BillingCategory::Privat))
+      add_left_over(take(db::with_store(&CareServiceDb::count_without_type, period.end)),
+                    "private Leistung(en) des Monats und früherer Monate sind nicht abgerechnet, und ihre Leistungsart "
+                    "fehlt im Katalog",
+                    outcome.hints);
 
     Texts about_patients;
     std::size_t without_staff = 0;

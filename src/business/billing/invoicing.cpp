@@ -52,6 +52,11 @@ bool is_billable(const CareService& service, const std::string& category) {
   }
 }
 
+bool is_insured(const Patient& patient) {
+  const auto insurer = base::text::trim(patient.insurance_name);
+  return !insurer.empty() && !base::text::same_letters(insurer, "Selbstzahler");
+}
+
 int year_of(const Invoice& invoice) { return static_cast<int>(invoice.period_start.year()); }
 
 std::string refusal(InvoiceStatus from, InvoiceStatus to) {
@@ -98,7 +103,8 @@ Result<Invoice> Invoicing::draft(const Patient& patient, const Services& service
            is_billed_as(service, category) && is_billable(service, category);
   });
   if (!pricing_) return tl::unexpected(pricing_.error());
-  return pricing_->build_invoice_items(billed, category).map([&](std::vector<models::invoice::InvoiceItem> items) {
+  auto priced = pricing_->build_invoice_items(billed, category, is_insured(patient));
+  return std::move(priced).map([&](std::vector<models::invoice::InvoiceItem> items) {
     const auto now = base::dates::now();
     return Invoice{
         .patient_id = patient.id,

@@ -58,8 +58,8 @@ class Invoicing {
   base::Result<Generated> persist(const models::patient::Patient& patient,
                                   const std::vector<models::care_service::CareService>& services,
                                   const models::invoice::Invoice& draft);
-  // Why the drafts so far may ask for a wrong price, and why nothing caps one that should be.
-  const std::set<std::string>& price_doubts() const { return pricing_->doubts(); }
+  // Why the drafts so far may ask for a wrong price or the wrong payer, and why nothing caps one that should be.
+  std::set<std::string> price_doubts() const { return pricing_->doubts(); }
   base::Result<std::optional<std::string>> cap_doubt(const models::patient::Patient& patient,
                                                      const models::invoice::Invoice& draft) const;
 

@@ -29,17 +29,14 @@ class Services {
     if (day < first) first = day;
   }
   void tell(const char* finding, const Patients& patients, std::vector<std::string>& hints) const {
-    constexpr std::size_t most_named = 10;
     if (number_ == 0) return;
     std::set<std::pair<std::string, std::int64_t>> by_day;
     for (const auto& [id, day] : first_days_) by_day.emplace(day, id);
     std::vector<std::string> named;
     for (const auto& [day, id] : by_day)
-      if (named.size() < most_named)
-        named.push_back(fmt::format("{} ({})", models::person::full_name(*patients.at(id)),
-                                    base::dates::shown(base::dates::parse_date(day).value())));
-    hints.push_back(
-        fmt::format("{} {}: {}{}", number_, finding, fmt::join(named, ", "), by_day.size() > most_named ? " …" : ""));
+      named.push_back(fmt::format("{} ({})", models::person::full_name(*patients.at(id)),
+                                  base::dates::shown(base::dates::parse_date(day).value())));
+    hints.push_back(fmt::format("{} {}: {}", number_, finding, base::text::first_ten(std::move(named))));
   }
 
  private:

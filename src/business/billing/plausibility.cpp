@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <map>
-#include <string_view>
 #include <tuple>
 
 #include <date/iso_week.h>
@@ -34,8 +33,8 @@ constexpr Norm norms[] = {{"Grundpflege", false, 5, 120, 1260},
                           {"Verbandwechsel", true},
                           {"Medikamentengabe", true}};
 
-const Norm* norm_of(const CareService& service) {
-  const Norm* found = std::ranges::find(norms, service.service_type, &Norm::service_type);
+const Norm* norm_of(std::string_view service_type) {
+  const Norm* found = std::ranges::find(norms, service_type, &Norm::service_type);
   return found == std::end(norms) ? nullptr : found;
 }
 
@@ -62,13 +61,9 @@ void find_duplicates(const Services& services, Warnings& warnings) {
 }
 
 void find_category_conflicts(const Services& services, Warnings& warnings) {
-  for (const CareService& service : services) {
-    const Norm* norm = norm_of(service);
-    if (norm && !norm->treatment && service.billing_category == "SGB V")
-      warn(warnings, SgbConflict, service, "ist eine Pflegeleistung (SGB XI), wird aber als SGB V abgerechnet");
-    if (norm && norm->treatment && service.billing_category == "SGB XI")
-      warn(warnings, SgbConflict, service, "ist eine Behandlungspflege (SGB V), wird aber als SGB XI abgerechnet");
-  }
+  for (const CareService& service : services)
+    if (const auto conflict = category_conflict(service.service_type, service.billing_category); !conflict.empty())
+      warn(warnings, SgbConflict, service, conflict);
 }
 
 std::string week_of(const CareService& service) {
@@ -83,7 +78,7 @@ void find_full_weeks(const Services& services, Warnings& warnings) {
   };
   for (const CareService& service : services) minutes_of_week(service) += service.duration_minutes;
   for (const CareService& service : services) {
-    const Norm* norm = norm_of(service);
+    const Norm* norm = norm_of(service.service_type);
     if (!norm || !norm->most_a_week || minutes_of_week(service) <= *norm->most_a_week) continue;
     warn(warnings, WeeklyLimit, service,
          fmt::format("in Woche {}: {} Min (Limit: {} Min)", week_of(service), minutes_of_week(service),
@@ -93,7 +88,7 @@ void find_full_weeks(const Services& services, Warnings& warnings) {
 
 void find_odd_durations(const Services& services, Warnings& warnings) {
   for (const CareService& service : services) {
-    const Norm* norm = norm_of(service);
+    const Norm* norm = norm_of(service.service_type);
     const int minutes = service.duration_minutes;
     if (norm && norm->least && minutes < *norm->least)
       warn(warnings, Duration, service, fmt::format("Dauer {} Min unter Minimum von {} Min", minutes, *norm->least));
@@ -122,6 +117,15 @@ std::string PatientPlausibilityError::to_message() const {
 std::string ServicePlausibilityWarning::to_message() const {
   static constexpr const char* labels[] = {"Doppelleistung", "SGB-Konflikt", "Wochenlimit", "Dauer", "Qualifikation"};
   return fmt::format("[{}] {}", labels[static_cast<int>(warning_type)], message);
+}
+
+std::string category_conflict(std::string_view service_type, std::string_view category) {
+  const Norm* norm = norm_of(service_type);
+  if (norm && !norm->treatment && category == "SGB V")
+    return "ist eine Pflegeleistung (SGB XI), wird aber als SGB V abgerechnet";
+  if (norm && norm->treatment && category == "SGB XI")
+    return "ist eine Behandlungspflege (SGB V), wird aber als SGB XI abgerechnet";
+  return {};
 }
 
 std::uint8_t care_level_of(const models::patient::Patient& patient) {

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "models/care_service.h"
@@ -31,6 +32,9 @@ struct ServicePlausibilityWarning {
 
   std::string to_message() const;
 };
+
+// What is wrong with billing that type of service under SGB V or SGB XI; empty where nothing is known against it.
+std::string category_conflict(std::string_view service_type, std::string_view category);
 
 // The care level as a number; 0 where its text is none.
 std::uint8_t care_level_of(const models::patient::Patient& patient);

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/numbers.h"
+#include "business/billing/plausibility.h"
 #include "db/config_db.h"
 #include "db/with_store.h"
 
@@ -98,10 +99,10 @@ const leistungskomplexe::LkDefinition* Pricing::lk_for_service(const std::string
 }
 
 Result<std::vector<InvoiceItem>> Pricing::build_invoice_items(const std::vector<CareService>& services,
-                                                              const std::string& category) {
+                                                              const std::string& category, bool insured) {
   return db::attempt([&] {
     std::vector<InvoiceItem> items;
-    for (const CareService& service : services) items.push_back(line_for(service, category));
+    for (const CareService& service : services) items.push_back(line_for(service, category, insured));
     return items;
   });
 }
@@ -115,7 +116,16 @@ Result<bool> Pricing::goes_by_minutes(const CareService& service) {
   });
 }
 
-InvoiceItem Pricing::line_for(const CareService& service, const std::string& category) {
+std::set<std::string> Pricing::doubts() const {
+  auto doubts = doubts_;
+  for (const auto& [type, payers] : insured_payers_)
+    doubts.insert(fmt::format("'{}': Im Katalog steht die Leistungsart nicht unter 'Privat', aber {} {}.", type,
+                              payers.size(),
+                              payers.size() == 1 ? "versicherter Patient zahlt" : "versicherte Patienten zahlen"));
+  return doubts;
+}
+
+InvoiceItem Pricing::line_for(const CareService& service, const std::string& category, bool insured) {
   InvoiceItem item{.care_service_id = service.id,
                    .service_type = service.service_type,
                    .service_date = service.service_date,
@@ -123,11 +133,16 @@ InvoiceItem Pricing::line_for(const CareService& service, const std::string& cat
                    .billing_category = category};
   const auto type = types_.find(service.service_type);
   const bool is_private = from_str(category) == BillingCategory::Privat;
-  if (is_private && type != types_.end() && type->second.category != as_str(BillingCategory::Privat))
-    doubts_.insert(fmt::format("'{}': Im Katalog steht die Leistungsart nicht unter 'Privat', aber der Patient zahlt.",
+  if (is_private && insured && type != types_.end() && type->second.category != as_str(BillingCategory::Privat))
+    insured_payers_[service.service_type].insert(service.patient_id);
+  const auto* lk = lk_for_service(service.service_type);
+  if (const auto conflict = plausibility::category_conflict(service.service_type, category); !conflict.empty())
+    doubts_.insert(fmt::format("'{}' {}.", service.service_type, conflict));
+  else if (lk && from_str(category) == BillingCategory::SgbV)
+    doubts_.insert(fmt::format("'{}' hat einen Leistungskomplex (SGB XI), wird aber als SGB V abgerechnet.",
                                service.service_type));
   std::string gap;
-  if (const auto* lk = lk_for_service(service.service_type); lk && from_str(category) == BillingCategory::SgbXi) {
+  if (lk && from_str(category) == BillingCategory::SgbXi) {
     item.service_type = fmt::format("LK {} – {}", lk->code, lk->name);
     item.rate_per_minute = punktwert_.value_or(reference_punktwert);
     item.amount = leistungskomplexe::price(*lk, item.rate_per_minute);

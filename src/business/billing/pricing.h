@@ -38,17 +38,18 @@ class Pricing {
   const leistungskomplexe::LkDefinition* lk_for_service(const std::string& service_type) const;
 
   // A line for each service: by its Leistungskomplex where the category is "SGB XI" itself, else by the catalogue's
-  // price on the day of the service, else by the built-in rate; each in whole cents.
+  // price on the day of the service, else by the built-in rate; each in whole cents. The services are one patient's.
   base::Result<std::vector<models::invoice::InvoiceItem>> build_invoice_items(
-      const std::vector<models::care_service::CareService>& services, const std::string& category);
+      const std::vector<models::care_service::CareService>& services, const std::string& category, bool insured);
 
   // Whether it costs nothing without minutes, in its own category.
   base::Result<bool> goes_by_minutes(const models::care_service::CareService& service);
 
-  // What looks like a gap in the catalogue: a line for each service type whose lines so far got a built-in rate or cost
-  // nothing, unless it has a built-in rate of its own and no price; for each private one that the catalogue lacks or
-  // has under another category, whatever its price; and one where points counted without a saved value.
-  const std::set<std::string>& doubts() const { return doubts_; }
+  // What looks like a slip in the catalogue: a line for each service type whose lines so far got a built-in rate or
+  // cost nothing, unless it has a built-in rate of its own and no price; for each that the insurer's other branch pays;
+  // for each private one that the catalogue lacks, or that it has under another category while somebody insured would
+  // pay, whatever its price; and one where points counted without a saved value.
+  std::set<std::string> doubts() const;
 
  private:
   struct Type {
@@ -60,7 +61,8 @@ class Pricing {
   Pricing(std::optional<double> punktwert, db::service_catalog_db::ServiceCatalogDb catalogue)
       : punktwert_(punktwert), catalogue_(std::move(catalogue)) {}
 
-  models::invoice::InvoiceItem line_for(const models::care_service::CareService& service, const std::string& category);
+  models::invoice::InvoiceItem line_for(const models::care_service::CareService& service, const std::string& category,
+                                        bool insured);
   const Price& price_of(const models::care_service::CareService& service, const std::string& category);
   const Price& catalogue_price(const models::care_service::CareService& service, const std::string& category);
 
@@ -69,6 +71,7 @@ class Pricing {
   std::map<std::string, Type> types_;  // by the names that they price
   std::set<std::string> priced_;       // names with a price, in whatever category and on whatever days
   std::set<std::string> doubts_;
+  std::map<std::string, std::set<std::int64_t>> insured_payers_;  // by types that are not private in the catalogue
   std::map<std::tuple<std::string, std::string, base::dates::Date>, Price> prices_;
 };
 

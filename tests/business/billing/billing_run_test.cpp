@@ -42,6 +42,7 @@ struct BillingRun : testing::Test {
 TEST_F(BillingRun, SaysWhyNobodyWasBilled) {
   EXPECT_EQ(told(), "Hinweis: Keine Patienten vorhanden.");
   add_patients(1, 0);
+  practice.run("INSERT INTO service_types (name) VALUES ('Injektion')");
   practice.add_service(1, "2025-04-01", "Injektion", 10, "SGB V");
   practice.add_service(1, "2025-03-01", "Injektion", 10, "Privat");
   EXPECT_EQ(told(), "Hinweis: Keine Leistungen der Kategorie 'SGB V' im aktuellen Monat gefunden.");
@@ -88,6 +89,7 @@ TEST_F(BillingRun, GoesOnAfterAFailureNamesItAndMendsItTheNextTime) {
 
 TEST_F(BillingRun, CountsWholeWeeksButHintsOnlyAtTheMonth) {
   add_patients(1, 0);
+  practice.run("INSERT INTO service_types (name) VALUES ('Behandlungspflege')");
   // Monday of the week in which March begins, and Sunday of the one in which it ends.
   for (const char* day : {"2025-02-24", "2025-04-06"}) practice.add_service(1, day, "Behandlungspflege", 800, "Privat");
   for (const char* day : {"2025-03-01", "2025-03-31"}) practice.add_service(1, day, "Behandlungspflege", 41, "SGB V");
@@ -177,21 +179,95 @@ TEST_F(BillingRun, AsksBeforeItBillsAtAPriceThatNobodyEntered) {
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3, {}, second.doubts)).made, 3u);
 }
 
-TEST_F(BillingRun, AsksBeforeAPatientPaysForWhatIsNotPrivateInTheCatalogue) {
-  add_patients(1, 0);
-  practice.run(R"(UPDATE patients SET insurance_name = '';
+TEST_F(BillingRun, AsksBeforeTheInsuredPayForWhatIsNotPrivateInTheCatalogue) {
+  add_patients(4, 0);
+  practice.run(R"(UPDATE patients SET insurance_name = '' WHERE id = 1;
+    UPDATE patients SET insurance_name = ' selbstzahler ' WHERE id = 2;
     INSERT INTO service_types (name, category, active) VALUES ('Injektion', 'SGB V', 0), ('Injektion', 'Privat', 1),
       ('Betreuung', 'Privat', 0), ('Absaugen', 'SGB V', 0), ('Mobilität', 'Alle', 1);
     INSERT INTO price_list (service_type_id, billing_category, rate_per_minute, valid_from)
     VALUES (4, 'Privat', 2, ''), (5, 'Privat', 2, ''))");
-  for (const char* type : {"Grundpflege", "Kuchen", "Injektion", "Betreuung", "Absaugen", "Mobilität"})
-    practice.add_service(1, "2025-03-03", type, 10, "Privat");
+  const auto record = [&](int patient, std::initializer_list<const char*> types) {
+    for (const char* type : types) practice.add_service(patient, "2025-03-03", type, 10, "Privat");
+  };
+  for (const int uninsured : {1, 2}) record(uninsured, {"Injektion", "Betreuung", "Absaugen", "Mobilität"});
+  EXPECT_EQ(take(bill_month("Privat", 2025_y / 3)).made, 2u);
+
+  record(1, {"Absaugen"});
+  record(3, {"Grundpflege", "Kuchen", "Injektion", "Betreuung", "Absaugen", "Absaugen", "Mobilität"});
+  record(4, {"Absaugen"});
   const auto asked = take(bill_month("Privat", 2025_y / 3)).doubts;
   const std::string lacks = "Die Leistungsart fehlt im Katalog, also zahlt der Patient. Berechnet werden ";
-  const std::string elsewhere = "Im Katalog steht die Leistungsart nicht unter 'Privat', aber der Patient zahlt.";
-  EXPECT_EQ(asked, (std::vector<std::string>{"'Absaugen': " + elsewhere, "'Grundpflege': " + lacks + "0.68 €/Min.",
-                                             "'Kuchen': " + lacks + "0.50 €/Min.", "'Mobilität': " + elsewhere}));
-  EXPECT_EQ(take(bill_month("Privat", 2025_y / 3, {}, asked)).made, 1u);
+  const std::string elsewhere = "Im Katalog steht die Leistungsart nicht unter 'Privat', aber ";
+  EXPECT_EQ(asked,
+            (std::vector<std::string>{"'Absaugen': " + elsewhere + "2 versicherte Patienten zahlen.",
+                                      "'Grundpflege': " + lacks + "0.68 €/Min.", "'Kuchen': " + lacks + "0.50 €/Min.",
+                                      "'Mobilität': " + elsewhere + "1 versicherter Patient zahlt."}));
+  EXPECT_EQ(take(bill_month("Privat", 2025_y / 3, {}, asked)).made, 3u);
+}
+
+TEST_F(BillingRun, AsksOnceForEachTypeThatTheInsurersOtherBranchPays) {
+  add_patients(2, 0);
+  practice.run(R"(UPDATE patients SET care_level = 2;
+    INSERT INTO service_types (name, lk_code) VALUES ('Grundpflege', '2'), ('Waschen & Kämmen', '4');
+    INSERT INTO price_list (service_type_id, rate_per_minute, valid_from) VALUES (1, 2, ''), (2, 2, ''))");
+  for (const int patient : {1, 2})
+    for (const char* category : {"SGB V", "SGB XI"}) {
+      practice.add_service(patient, "2025-03-03", "Injektion", 10, category);
+      practice.add_service(patient, "2025-03-03", "Unterstützung im Alltag", 10, category);
+    }
+  for (const char* type : {"Grundpflege", "Waschen & Kämmen"}) practice.add_service(1, "2025-03-03", type, 10, "SGB V");
+  const std::string care = "ist eine Pflegeleistung (SGB XI), wird aber als SGB V abgerechnet.";
+  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3)).doubts,
+            (std::vector<std::string>{
+                "'Grundpflege' " + care, "'Unterstützung im Alltag' " + care,
+                "'Unterstützung im Alltag': Im Katalog steht kein Preis. Berechnet werden 0.50 €/Min.",
+                "'Waschen & Kämmen' hat einen Leistungskomplex (SGB XI), wird aber als SGB V abgerechnet."}));
+  EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3)).doubts.front(),
+            "'Injektion' ist eine Behandlungspflege (SGB V), wird aber als SGB XI abgerechnet.");
+}
+
+TEST_F(BillingRun, AsksBeforeItClaimsFromAnotherInsurerThanLastTime) {
+  add_patients(21, 1);
+  practice.run("UPDATE patients SET last_name = printf('Nr. %02d', id)");  // by which they are sorted
+  const auto billed = [&](int patient, const char* month, const char* insurer, const char* category = "SGB V") {
+    const auto id = practice.add_invoice(patient, month, category, {10});
+    practice.run(fmt::format("UPDATE invoices SET patient_insurance = '{}' WHERE id = {}", insurer, id));
+  };
+  // Of these, nobody has changed.
+  billed(1, "2025-02", " aok ");
+  billed(2, "2025-02", "TK", "SGB XI");
+  billed(3, "2025-04", "TK");
+  billed(4, "2025-02", "");
+  billed(5, "2025-01", "AOK");
+  billed(5, "2025-02", "TK");
+  practice.run("UPDATE invoices SET status = 'storniert' WHERE patient_id = 5 AND patient_insurance = 'TK'");
+  billed(6, "2025-03", "TK");
+  billed(6, "2025-03", "AOK");
+  billed(7, "2025-02", "TK");
+  practice.run("UPDATE patients SET insurance_name = ' ' WHERE id = 7");
+
+  billed(8, "2025-03", "BKK & Söhne");
+  billed(8, "2025-02", "AOK");
+  practice.run("UPDATE patients SET first_name = 'Jörg', insurance_name = 'Aok' WHERE id = 9");
+  for (int patient = 9; patient <= 18; ++patient) billed(patient, "2024-12", patient % 2 ? "TK" : "tk");
+  const std::string ten =
+      "Jörg Nr. 09, Eva Nr. 10, Eva Nr. 11, Eva Nr. 12, Eva Nr. 13, Eva Nr. 14, Eva Nr. 15, Eva Nr. 16, Eva Nr. 17, "
+      "Eva Nr. 18";
+  const auto asked = [] { return take(bill_month("SGB V", 2025_y / 3)).doubts; };
+  EXPECT_EQ(asked(),
+            (std::vector<std::string>{"Eva Nr. 08: Die letzte Rechnung ging an „BKK & Söhne“, diese geht an „AOK“.",
+                                      ten + ": Die letzte Rechnung ging an „TK“, diese geht an „Aok“.",
+                                      "Eva Nr. 07: Es ist keine Krankenkasse eingetragen."}));
+  billed(19, "2025-02", "TK");
+  const auto eleven = asked();
+  EXPECT_EQ(eleven.at(1), ten + " … (insgesamt 11): Die letzte Rechnung ging an „TK“, diese geht an „Aok“.");
+  // Whoever has agreed is not asked again, not even for a late service.
+  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, {}, eleven)).made, 21u);
+  practice.add_service(8, "2025-03-31", "Injektion", 10, "SGB V");
+  practice.add_service(9, "2025-04-01", "Injektion", 10, "SGB V");
+  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3)).made, 1u);
+  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 4)).made, 1u);
 }
 
 TEST_F(BillingRun, AsksFirstOfAllWhileTheMonthGoesOn) {
@@ -224,13 +300,26 @@ TEST_F(BillingRun, NamesWhatNobodyWouldLookFor) {
   practice.add_service(1, "2062-03-03", "Grundpflege", 10, "SGB XI");
   for (const char* day : {"2025-01-03", "2025-03-31", "2025-04-01"})
     practice.add_service(1, day, "Grundpflege", 10, "SGB XI §45b");
+  practice.run("INSERT INTO service_types (name, category) VALUES ('Kuchen', 'Privat')");
   practice.add_service(1, "2025-03-03", "Grundpflege", 10, "private");
+  practice.add_service(1, "2025-01-03", "Grundpflege", 10, "Privat");
+  practice.add_service(1, "2025-03-31", "", 10, "Privat");
+  practice.add_service(1, "2025-03-31", "Kuchen", 10, "Privat");
+  practice.add_service(1, "2025-04-01", "Torte", 10, "Privat");
+  practice.add_invoice(1, "2025-03", "Privat", {10});
+  const std::string nobody_pays =
+      "3 private Leistung(en) des Monats und früherer Monate sind nicht abgerechnet, und ihre Leistungsart fehlt im "
+      "Katalog: Grundpflege, (leer)";
   EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 3)).text(),
             "Keine Leistungen der Kategorie 'SGB XI' im ausgewählten Zeitraum.\n\nPrüfungshinweise:\n\n"
             "2 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet: Eva Nr. 1 (31.01.2025), "
             "Eva Nr. 2 (03.02.2025)\n"
             "1 Leistung(en) liegen in der Zukunft: Eva Nr. 1 (03.03.2062)\n"
-            "2 Leistung(en) des Monats und früherer Monate rechnet keine Seite ab, wegen ihrer Kategorie: SGB XI §45b");
+            "2 Leistung(en) des Monats und früherer Monate rechnet keine Seite ab, wegen ihrer Kategorie: SGB XI "
+            "§45b\n" +
+                nobody_pays);
+  EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3)).hints, std::vector{nobody_pays});
+  EXPECT_EQ(take(bill_month("Privat", 2025_y / 2)).hints.size(), 1u);  // January's
 }
 
 TEST_F(BillingRun, TellsOfAMonthThatTheCapLeavesNothingOf) {
