@@ -424,7 +424,8 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
 
   property_selected().signal_changed().connect([this] {
     // GTK may tell of other entries only afterwards, when the selection is the known one again.
-    if (!setting_ && std::exchange(known_, get_selected()) != get_selected()) chosen_.emit();
+    if (!setting_ && std::exchange(known_, get_selected()) != get_selected())
+      exceptions::watch_over([this] { chosen_.emit(); });
   });
 }
 
