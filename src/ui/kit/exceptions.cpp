@@ -30,12 +30,16 @@ bool keeps_coming(const std::string& words) {
 
 bool message_is_open = false;  // or is being made, when the next one may come of it
 
-void note_closed() {
-  message_is_open = false;
-  // Where the start or a login came to no window, the program would run on unseen.
+// Where the start or a login came to no window, the program would run on unseen.
+void end_unseen() {
   const auto windows = Gtk::Window::list_toplevels();
   if (std::ranges::none_of(windows, [](const Gtk::Window* window) { return window->get_visible(); }))
     Gio::Application::get_default()->quit();
+}
+
+void note_closed() {
+  message_is_open = false;
+  Glib::signal_idle().connect_once(&end_unseen);  // it may have gone with all windows, before those of the next login
 }
 
 void show(const std::string& words) {
