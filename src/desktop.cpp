@@ -26,6 +26,7 @@
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "ui/kit/background.h"
+#include "ui/kit/exceptions.h"
 #include "ui/kit/windows.h"
 #include "ui/look/theme.h"
 #include "ui/shell/app_window.h"
@@ -320,6 +321,7 @@ int run(int argc, char** argv) {
     if (damaged) tell_of_damage(state.get_app()->get_active_window(), *damaged);
   });
   end_by_signals(app->gobj());
+  ui::exceptions::show_escaped();
   app->run(argc, argv);
   ui::background::end();
   state.close();

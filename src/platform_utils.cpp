@@ -1,6 +1,7 @@
 #include "platform_utils.h"
 
 #include <fcntl.h>
+#include <poll.h>
 #include <unistd.h>
 
 #include <array>
@@ -40,12 +41,17 @@ void occupy_standard_streams() {
 void drop_unwritable_messages() {
   cookie_io_functions_t functions{};
   functions.write = [](void*, const char* text, std::size_t size) {
-    [[maybe_unused]] const ssize_t written = write(STDERR_FILENO, text, size);
+    // A pipe that nobody empties would hold the window for ever.
+    constexpr int milliseconds = 20;
+    pollfd stream{.fd = STDERR_FILENO, .events = POLLOUT, .revents = 0};
+    const bool has_room = poll(&stream, 1, milliseconds) > 0;
+    [[maybe_unused]] const ssize_t written = has_room ? write(STDERR_FILENO, text, size) : 0;
     return static_cast<ssize_t>(size);
   };
   std::FILE* forgiving = fopencookie(nullptr, "w", functions);
   if (!forgiving) return;
   std::setvbuf(forgiving, nullptr, _IONBF, 0);
+  forgiving->_fileno = STDERR_FILENO;  // GLib writes to no stream without a descriptor
   stderr = forgiving;
 }
 

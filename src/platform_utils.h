@@ -17,8 +17,8 @@ base::Result<> open_link(std::string address);
 // number, and our messages with it. After this call the null device has it.
 void occupy_standard_streams();
 
-// fmt::print throws where standard error cannot be written, as on a full disk. After this call such a message is lost,
-// and not the end of the program.
+// fmt::print throws where standard error cannot be written, as on a full disk, and waits where nobody reads it. After
+// this call such a message is lost, and not the end of the program.
 void drop_unwritable_messages();
 
 }  // namespace platform_utils

@@ -1,5 +1,11 @@
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <array>
 #include <fstream>
 
+#include <fmt/format.h>
+#include <glib.h>
 #include <gtest/gtest.h>
 
 #include "platform_utils.h"
@@ -54,6 +60,20 @@ TEST_F(Start, Subcommands) {
   EXPECT_EQ(run("--db x.db tp5 muster").code, 0);
   EXPECT_EQ(run("--db --db=x.db seed").output, seed.output) << "a path may look like an option";
   EXPECT_EQ(run("seed 2>/dev/full #").code, 2) << "where nobody can write to standard error";
+}
+
+TEST(Messages, OfLibrariesAreSeenAndNoneWaitsForAReader) {
+  std::array<int, 2> ends;
+  ASSERT_EQ(pipe(ends.data()), 0);
+  const int size = fcntl(ends[1], F_SETPIPE_SZ, 4096);
+  dup2(ends[1], STDERR_FILENO);
+  platform_utils::drop_unwritable_messages();
+  g_warning("Achtung");
+  for (int written = 0; written < 2 * size; written += 1000) fmt::print(stderr, "{:1000}", "");
+  std::string text(size, ' ');
+  text.resize(read(ends[0], text.data(), text.size()));
+  EXPECT_NE(text.find("WARNING **"), std::string::npos) << text;
+  EXPECT_NE(text.find("Achtung\n"), std::string::npos);
 }
 
 TEST_F(Start, FindsItsDataFolder) {

@@ -310,6 +310,34 @@ TEST(DropDown, KeepsItsWindowOnTheScreen) {
   EXPECT_LT(window.get_width(), 1280);
 }
 
+// On Wayland, GTK ends the program where a menu points at what is out of sight.
+TEST(Menus, BringWhatTheyHangOnIntoSight) {
+  support::Screen screen;
+  Gtk::Window window;
+  auto& menu = make<Gtk::Popover>();
+  Button& more = button("Mehr", {});
+  utils::attach_popover(more, menu);
+  auto& choice = make<Choice<std::string>>(choices_of({"eins", "zwei"}));
+  auto& high = make<Gtk::Box>();
+  high.set_size_request(-1, 5000);
+  Gtk::ScrolledWindow scrolled;
+  scrolled.set_child(column({more, choice, high}));
+  window.set_child(scrolled);
+  window.present();
+  const auto scroll_away = [&] {
+    screen.settle();
+    scrolled.get_vadjustment()->set_value(4000);
+    screen.settle();
+  };
+  scroll_away();
+  g_signal_emit_by_name(more.gobj(), "clicked");
+  EXPECT_LT(scrolled.get_vadjustment()->get_value(), 200);
+  menu.popdown();
+  scroll_away();
+  choice.activate();
+  EXPECT_TRUE(screen.until([&] { return scrolled.get_vadjustment()->get_value() < 200; }));
+}
+
 TEST(Icons, TakeTheColourOfTheirPlace) {
   support::Screen screen;
   const std::string square =

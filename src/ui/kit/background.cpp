@@ -38,6 +38,7 @@ void show_busy(const Busy& busy, Job& job) {
   for (const kit::Item& item : busy.locked) {
     Gtk::Widget& widget = *item.widget;
     Gtk::Widget* focus = keyboard::is_in(widget) ? widget.get_root()->get_focus() : nullptr;
+    if (focus) widget.get_root()->unset_focus();  // a locked text field would not hear of it, and blink on
     widget.set_sensitive(false);
     job.ended.connect(sigc::track_object([&widget] { widget.set_sensitive(); }, widget));
     // What is locked loses the keyboard, also a button in a locked row.

@@ -414,7 +414,9 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
     get_first_child()->signal_state_flags_changed().connect(sigc::track_object(
         [this, rows, entries = rows->get_model()](Gtk::StateFlags) {
           const bool opened = (get_first_child()->get_state_flags() & Gtk::StateFlags::CHECKED) != Gtk::StateFlags();
-          if (opened) rows->set_model(entries);
+          if (!opened) return;
+          utils::bring_into_sight(*this);
+          rows->set_model(entries);
         },
         *this));
     rows->set_model({});
@@ -424,7 +426,8 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
 
   property_selected().signal_changed().connect([this] {
     // GTK may tell of other entries only afterwards, when the selection is the known one again.
-    if (!setting_ && std::exchange(known_, get_selected()) != get_selected()) chosen_.emit();
+    if (!setting_ && std::exchange(known_, get_selected()) != get_selected())
+      exceptions::watch_over([this] { chosen_.emit(); });
   });
 }
 

@@ -11,6 +11,7 @@
 #include "base/dates.h"
 #include "base/enums.h"
 #include "base/result.h"
+#include "ui/kit/exceptions.h"
 #include "ui/kit/layout.h"
 
 // Fields that know their type, for forms and pages alike. What cannot be read is said, with the field's name from its
@@ -183,7 +184,7 @@ class TwoStates : public Widget {
     this->set_halign(Gtk::Align::START);
     this->set_valign(Gtk::Align::CENTER);
     this->property_active().signal_changed().connect([this] {
-      if (std::exchange(known_, value()) != value()) changed_.emit();
+      if (std::exchange(known_, value()) != value()) exceptions::watch_over([this] { changed_.emit(); });
     });
   }
   bool value() const { return this->get_active(); }

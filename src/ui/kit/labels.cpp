@@ -74,16 +74,29 @@ void grab_focus_on_click(Gtk::Entry& entry) {
   entry.add_controller(click);
 }
 
+void bring_into_sight(Gtk::Widget& widget) {
+  const auto scroll = [](Gtk::Adjustment& place, double start, double end) {
+    place.clamp_page(place.get_value() + start, place.get_value() + end);
+  };
+  for (Gtk::Widget* around = widget.get_parent(); around; around = around->get_parent()) {
+    auto* view = dynamic_cast<Gtk::Viewport*>(around);
+    double left = 0, top = 0;
+    if (!view || !widget.translate_coordinates(*view, 0, 0, left, top)) continue;
+    scroll(*view->get_hadjustment(), left, left + widget.get_width());
+    scroll(*view->get_vadjustment(), top, top + widget.get_height());
+    view->size_allocate(view->get_allocation(), -1);  // GTK would move what is in it only with the next picture
+  }
+}
+
 void attach_popover(Gtk::Button& button, Gtk::Popover& popover) {
   popover.set_parent(button);
   // Whichever way the button goes: GTK does not let a popover outlive what it hangs on.
   button.signal_destroy().connect(sigc::track_object([&popover] { popover.unparent(); }, popover));
   button.signal_clicked().connect(sigc::track_object(
-      [&popover] {
-        if (popover.get_visible())
-          popover.popdown();
-        else
-          popover.popup();
+      [&button, &popover] {
+        if (popover.get_visible()) return popover.popdown();
+        bring_into_sight(button);
+        popover.popup();
       },
       popover));
 }

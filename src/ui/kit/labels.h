@@ -20,6 +20,9 @@ void mache_kopierbar(Gtk::Label& label);
 // A click anywhere into the entry moves the keyboard focus there.
 void grab_focus_on_click(Gtk::Entry& entry);
 
+// Scrolls what is out of sight to where a popover can point at it. GTK would end the program on many desktops.
+void bring_into_sight(Gtk::Widget& widget);
+
 // Makes a click on the button open and close the popover, which leaves the button before its window goes.
 void attach_popover(Gtk::Button& button, Gtk::Popover& popover);
 

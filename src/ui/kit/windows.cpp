@@ -239,10 +239,12 @@ void present(Gtk::Window* window) {
   window->present();
 }
 
-void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text, const std::string& button) {
+void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text, const std::string& button,
+                  const sigc::slot<void()>& closed) {
   Gtk::MessageDialog* message = make_message(owner, title, text);
   add_button_at_hand(*message, button, Gtk::ResponseType::OK, title + " " + text);
   message->signal_response().connect([message](int) { message->close(); });
+  if (!closed.empty()) message->signal_hide().connect(closed);
   presses::when_nobody_types([message] { present(message); });
 }
 

@@ -28,7 +28,7 @@ void close_on_escape(Gtk::Window& window);
 
 // A text of many lines scrolls.
 void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text = "",
-                  const std::string& button = "OK");
+                  const std::string& button = "OK", const sigc::slot<void()>& closed = {});
 
 struct Question {
   std::string text;

@@ -1,5 +1,6 @@
 #include "ui/shell/pages.h"
 
+#include "ui/kit/exceptions.h"
 #include "ui/kit/keyboard.h"
 #include "ui/pages/analytics.h"
 #include "ui/pages/approval_inbox.h"
@@ -45,13 +46,10 @@ namespace ui::pages {
 namespace {
 
 void show(const Page& page, Gtk::Box& place, const app_state::AppState& state) {
-  try {
+  exceptions::watch_over([&] {
     if (!place.get_first_child()) place.append(*page.create(state));
     static_cast<kit::Page*>(place.get_first_child())->refill();
-  } catch (...) {
-    // gtkmm does this for every handler but that of a changed property, and the stack's is one.
-    Glib::exception_handlers_invoke();
-  }
+  });
 }
 
 // GTK would style every page that was ever opened anew whenever a dialog takes the keyboard from the window.

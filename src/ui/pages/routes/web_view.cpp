@@ -5,6 +5,7 @@
 #include <webkit/webkit.h>
 
 #include "platform_utils.h"
+#include "ui/kit/exceptions.h"
 
 namespace ui::web_view {
 namespace {
@@ -102,7 +103,9 @@ void WebView::create_webview() {
   // Tile servers ask programs to name themselves.
   webkit.webkit_settings_set_user_agent_with_application_details(
       webkit.webkit_web_view_get_settings(reinterpret_cast<WebKitWebView*>(view_)), "Kestrowandelin", "0.1");
-  const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, WebView* self) { self->failed_.emit(); };
+  const auto ended = +[](WebKitWebView*, WebKitWebProcessTerminationReason, WebView* self) {
+    exceptions::watch_over([self] { self->failed_.emit(); });
+  };
   g_signal_connect(view_, "web-process-terminated", G_CALLBACK(ended), this);
   g_signal_connect(view_, "decide-policy", G_CALLBACK(decide), nullptr);
   // Its menu offers to reload, which would leave a page without an address blank.

@@ -7,6 +7,7 @@
 #include "business/admin/auth.h"
 #include "service_addresses.h"
 #include "ui/kit/background.h"
+#include "ui/kit/exceptions.h"
 #include "ui/kit/fields.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/windows.h"
@@ -81,8 +82,8 @@ LoginWindow::LoginWindow(const Glib::RefPtr<Gtk::Application>& app, const AppSta
   typed_ = password_.signal_changed().connect(sigc::mem_fun(*this, &LoginWindow::follow_typing));
   keyboard::intercept(password_, sigc::mem_fun(*this, &LoginWindow::follow_arrows));
   // Enter; gtkmm has no name for this signal yet.
-  g_signal_connect_swapped(password_.gobj(), "activate", G_CALLBACK(+[](LoginWindow* window) { window->log_in(); }),
-                           this);
+  const auto on_enter = +[](LoginWindow* window) { exceptions::watch_over([window] { window->log_in(); }); };
+  g_signal_connect_swapped(password_.gobj(), "activate", G_CALLBACK(on_enter), this);
   enter_button_.signal_clicked().connect(sigc::mem_fun(*this, &LoginWindow::log_in));
 }
 
