@@ -5,6 +5,7 @@
 #include "ui/kit/columns.h"
 #include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/presses.h"
 
 using namespace ui::kit;
 using namespace std::chrono_literals;
@@ -37,6 +38,7 @@ struct LongList : testing::Test {
   LongList() {
     window.set_child(list);
     window.set_default_size(400, 400);
+    ui::presses::watch(window.gobj());
     window.present();
     screen.settle();
   }
@@ -231,6 +233,18 @@ TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {
   this->find("Eintrag 3.")->grab_focus();
   this->show(1000, 3);
   EXPECT_EQ(this->list.selected(), nullptr) << "the next press would mark somebody else's invoice as paid";
+}
+
+TYPED_TEST(LongList, HearsAKeyOnlyOnceNewRowsHaveTheirPlaces) {
+  support::Hand hand;
+  this->show(1000);
+  this->list.turn_to(500);
+  ASSERT_TRUE(this->in_sight("Eintrag 500."));
+  this->find("Eintrag 500.")->grab_focus();
+  this->list.fill(std::vector(this->list.records()), "");
+  hand.key("Tab");
+  EXPECT_EQ(this->focused(), "Eintrag 501.");
+  EXPECT_TRUE(this->in_sight("Eintrag 501."));
 }
 
 TYPED_TEST(LongList, StaysWhereItIsWhenTheRecordWithTheKeyboardGoes) {

@@ -131,6 +131,12 @@ bool is_spare_stroke(guint key, guint32 time, GtkWidget* focus) {
   return GTK_IS_BUTTON(focus) && !counts(focus) && !brought && before && within_double_click(before->time, time);
 }
 
+// Before its next picture, GTK does not know where new widgets lie, and a key would lead anywhere among them.
+void lay_out(GtkWidget* window_or_popover) {
+  GdkSurface* surface = gtk_native_get_surface(GTK_NATIVE(window_or_popover));
+  g_signal_emit_by_name(surface, "layout", gdk_surface_get_width(surface), gdk_surface_get_height(surface));
+}
+
 gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
   const GdkEventType type = gdk_event_get_event_type(event);
   const guint key = type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE ? gdk_key_event_get_keyval(event) : 0;
@@ -151,8 +157,9 @@ gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
     is_pressed = true;
     return gdk_button_event_get_button(event) == GDK_BUTTON_PRIMARY && is_spare_click(click_of(event));
   }
-  GtkRoot* window = gtk_widget_get_root(gtk_event_controller_get_widget(controller));
-  return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(window));
+  GtkWidget* around = gtk_event_controller_get_widget(controller);
+  lay_out(around);
+  return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(gtk_widget_get_root(around)));
 }
 
 // GTK shows the button pressed first, and works it once the key is let go. The next key may have come by then, for what
