@@ -235,6 +235,26 @@ TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {
   EXPECT_EQ(this->list.selected(), nullptr) << "the next press would mark somebody else's invoice as paid";
 }
 
+TYPED_TEST(LongList, GoesOnFromWhereAPressRemovedTheSelectedRecord) {
+  this->list.make_selectable();
+  const auto next = [&](int removed, guint key) {
+    this->show(10);
+    this->list.turn_to(removed);
+    this->list.keep_order();
+    this->show(10, removed);
+    this->press(key);
+    return this->list.selected()->id;
+  };
+  EXPECT_EQ(next(4, GDK_KEY_Down), 5);
+  EXPECT_EQ(next(4, GDK_KEY_Up), 3);
+  EXPECT_EQ(next(0, GDK_KEY_Up), 1);
+  for (const guint key : {GDK_KEY_Down, GDK_KEY_Up}) EXPECT_EQ(next(9, key), 8);
+  this->list.turn_to(4);
+  this->show(10, 4);
+  this->press(GDK_KEY_Down);
+  EXPECT_EQ(this->list.selected()->id, 0) << "filled otherwise, as by a search";
+}
+
 TYPED_TEST(LongList, HearsAKeyOnlyOnceNewRowsHaveTheirPlaces) {
   support::Hand hand;
   this->show(1000);
