@@ -63,7 +63,6 @@ struct Access : testing::Test {
     screen.click("Seite suchen …");
     for (const char* letter : {"n", "t"}) {  // each category has one of them
       screen.type("Seitenname eingeben …", letter);
-      g_signal_emit_by_name(screen.all<Gtk::SearchEntry>().at(0)->gobj(), "search-changed");
       for (const Gtk::Label* label : screen.all<Gtk::Label>())
         for (const ui::pages::Page& page : ui::pages::all())
           if (label->get_text().raw() == page.label + "  " + page.category) found.insert(page.key);

@@ -109,8 +109,7 @@ TEST_F(AppWindow, ThePageSearchLeadsIntoThePageAlsoWhereThatIsInFront) {
   support::Hand hand;
   for (const char* key : {"ctrl+f", "Escape"}) hand.key(key);  // which scrolls to its button
   hand.click("Seite suchen …");
-  screen.type("Seitenname eingeben …", "einstell");  // at once: each letter searches anew, maybe while Tab is pressed
-  ASSERT_TRUE(screen.until([&] { return screen.shows("Einstellungen  Verwaltung"); }));
+  hand.type("einstell");
   hand.key("Tab");
   hand.key("Return");
   EXPECT_EQ(page(), "settings");

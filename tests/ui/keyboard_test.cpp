@@ -236,8 +236,13 @@ TEST_F(Keyboard, ChoosesInADropDownFromItsEntryOnWhereverTheMouseLies) {
   // What the mouse does to the row under it.
   gtk_widget_activate_action(row->get_prev_sibling()->gobj(), "listitem.select", "(bb)", false, false);
   row->get_next_sibling()->grab_focus();
-  support::Hand().key("Return");
+  support::Hand hand;
+  hand.key("Return");
   EXPECT_EQ(choice.chosen(), 701);
+  hand.pause();
+  hand.key("Return+Down");  // which comes before the list is drawn
+  hand.key("Return");
+  EXPECT_EQ(choice.chosen(), 702);
 }
 
 TEST_F(Keyboard, TabChoosesNeitherAnAccountNorAProfileOnItsWay) {

@@ -5,6 +5,7 @@
 #include "ui/kit/columns.h"
 #include "ui/kit/counted_cards.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/presses.h"
 
 using namespace ui::kit;
 using namespace std::chrono_literals;
@@ -37,6 +38,7 @@ struct LongList : testing::Test {
   LongList() {
     window.set_child(list);
     window.set_default_size(400, 400);
+    ui::presses::watch(window.gobj());
     window.present();
     screen.settle();
   }
@@ -231,6 +233,38 @@ TYPED_TEST(LongList, SelectsARecordAndNeverItsNeighbour) {
   this->find("Eintrag 3.")->grab_focus();
   this->show(1000, 3);
   EXPECT_EQ(this->list.selected(), nullptr) << "the next press would mark somebody else's invoice as paid";
+}
+
+TYPED_TEST(LongList, GoesOnFromWhereAPressRemovedTheSelectedRecord) {
+  this->list.make_selectable();
+  const auto next = [&](int removed, guint key) {
+    this->show(10);
+    this->list.turn_to(removed);
+    this->list.keep_order();
+    this->show(10, removed);
+    this->press(key);
+    return this->list.selected()->id;
+  };
+  EXPECT_EQ(next(4, GDK_KEY_Down), 5);
+  EXPECT_EQ(next(4, GDK_KEY_Up), 3);
+  EXPECT_EQ(next(0, GDK_KEY_Up), 1);
+  for (const guint key : {GDK_KEY_Down, GDK_KEY_Up}) EXPECT_EQ(next(9, key), 8);
+  this->list.turn_to(4);
+  this->show(10, 4);
+  this->press(GDK_KEY_Down);
+  EXPECT_EQ(this->list.selected()->id, 0) << "filled otherwise, as by a search";
+}
+
+TYPED_TEST(LongList, HearsAKeyOnlyOnceNewRowsHaveTheirPlaces) {
+  support::Hand hand;
+  this->show(1000);
+  this->list.turn_to(500);
+  ASSERT_TRUE(this->in_sight("Eintrag 500."));
+  this->find("Eintrag 500.")->grab_focus();
+  this->list.fill(std::vector(this->list.records()), "");
+  hand.key("Tab");
+  EXPECT_EQ(this->focused(), "Eintrag 501.");
+  EXPECT_TRUE(this->in_sight("Eintrag 501."));
 }
 
 TYPED_TEST(LongList, StaysWhereItIsWhenTheRecordWithTheKeyboardGoes) {

@@ -5,6 +5,7 @@
 #include "support/hand.h"
 #include "support/planning.h"
 #include "support/screen.h"
+#include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
 #include "ui/kit/sorted_list.h"
@@ -42,12 +43,6 @@ struct Form : Dialog {
     if (!buttons.empty() && get_mapped()) ui::utils::focus_in_place(*buttons.front().widget);
   }
 
-  // GTK presses a button a moment after its key.
-  void enter(Hand& hand) {
-    hand.key("Return");
-    Screen::until([this, before = pressed] { return pressed != before; }, 400ms);
-  }
-
   std::string pressed;
   Gtk::Box& rows = column({});
   Check tick{"Aktiv"};
@@ -81,13 +76,17 @@ TEST(Presses, WorkAButtonAsOftenAsAPersonMeant) {
        },
        "2"},
       {"Enter held down", [](Hand& h, Form& form) { form.refill("abc"), h.key("Return", 1500ms); }, "a"},
-      {"Enter twice", [](Hand& h, Form& form) { form.refill("abc"), form.enter(h), form.enter(h); }, "a"},
+      {"Enter held down on a button that counts",
+       [](Hand& h, Form&) { Screen::find("+")->grab_focus(), h.key("Return", 1500ms); }, "+"},
+      {"Enter twice on a button that counts",
+       [](Hand& h, Form&) { Screen::find("+")->grab_focus(), h.key("Return"), h.key("Return"); }, "++"},
+      {"Enter twice", [](Hand& h, Form& form) { form.refill("abc"), h.key("Return"), h.key("Return"); }, "a"},
       {"Enter, and later again",
-       [](Hand& h, Form& form) { form.refill("abc"), form.enter(h), h.pause(), form.enter(h); }, "ab"},
-      {"Enter, Tab, Enter", [](Hand& h, Form& form) { form.refill("abc"), form.enter(h), h.key("Tab"), form.enter(h); },
-       "ac"},
+       [](Hand& h, Form& form) { form.refill("abc"), h.key("Return"), h.pause(), h.key("Return"); }, "ab"},
+      {"Enter, Tab, Enter",
+       [](Hand& h, Form& form) { form.refill("abc"), h.key("Return"), h.key("Tab"), h.key("Return"); }, "ac"},
       {"a blank in a text, and Enter where the keyboard went by itself",
-       [](Hand& h, Form& form) { h.click("Name"), h.type("a "), form.refill("abc"), form.enter(h); }, ""},
+       [](Hand& h, Form& form) { h.click("Name"), h.type("a "), form.refill("abc"), h.key("Return"); }, ""},
   };
   for (const Case& each : cases) {
     auto& form = ui::windows::open<Form>();
@@ -96,6 +95,27 @@ TEST(Presses, WorkAButtonAsOftenAsAPersonMeant) {
     EXPECT_EQ(form.pressed, each.pressed) << each.what;
     form.close();
   }
+}
+
+TEST(Presses, WorkAButtonBeforeTheNextKeyIsHeard) {
+  Screen screen;
+  Hand hand;
+  auto& form = ui::windows::open<Form>();
+  Gtk::Button& opener = button("Benennen", [&] { form.name.grab_focus(); });
+  form.add({opener});
+  screen.settle();
+  opener.grab_focus();
+  hand.key("Return+i");  // which comes before Enter is let go
+  hand.type("da");
+  EXPECT_EQ(form.name.typed(), "ida");
+
+  Switch active;
+  bool stored = false;
+  Gtk::Button& store = button("Speichern", [&] { stored = active.value(); });
+  form.add({as_form(active, store), store});
+  active.grab_focus();
+  hand.key("space+Return");
+  EXPECT_TRUE(stored);
 }
 
 TEST(Presses, OfADoubleClickThatClosesAWindowMissTheOneBehind) {
@@ -140,7 +160,6 @@ TEST(Presses, OfADoubleClickWorkAMenuOnce) {
   EXPECT_EQ(form.pressed, "l");
   hand.pause();
   hand.key("Return");
-  Screen::until([] { return false; }, 400ms);
   EXPECT_EQ(form.pressed, "ll");
   form.close();
   Screen::settle();

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include "db/all_stores.h"
+#include "support/hand.h"
 #include "support/screen.h"
 
 namespace {
@@ -131,6 +132,10 @@ TEST_F(ServicePages, AskForMinutesOnlyWhereTheyCostAndBeforeAnythingIsBilledPriv
   record("2.3.2025", "einkaufen", "");
   EXPECT_TRUE(screen.shows("Die Leistung wird dem Patienten privat berechnet."));
   EXPECT_FALSE(screen.shows("keine aktive Leistungsart"));
+  support::Hand hand;
+  for (const char* key : {"Tab", "space"}) hand.key(key);
+  EXPECT_FALSE(screen.shows("02.03.2025 - Einkaufen")) << "they were meant for the next patient";
+  screen.click("Speichern");
   screen.click("Trotzdem speichern");
   EXPECT_TRUE(screen.shows("02.03.2025 - Einkaufen"));
 }

@@ -367,16 +367,20 @@ void focus_row(Gtk::Widget& rows, guint place) {
 // take the one on which the mouse happens to lie.
 void choose_by_keys(Gtk::DropDown& drop_down) {
   Gtk::Widget& list = *drop_down.get_last_child();
-  list.signal_show().connect([&drop_down, &list] {
+  const auto begins = std::make_shared<bool>();
+  const auto lead_to_chosen = [&drop_down, &list, begins] {
     Gtk::Widget* rows = rows_in(list);
-    if (!rows || drop_down.get_selected() == GTK_INVALID_LIST_POSITION) return;
-    rows->add_tick_callback([&drop_down, rows](const Glib::RefPtr<Gdk::FrameClock>&) {
-      const bool laid_out = rows->get_height() > 0;  // before that, it would scroll into the void
-      if (laid_out && rows->get_mapped()) focus_row(*rows, drop_down.get_selected());
-      return !laid_out;
-    });
+    const bool laid_out = rows && rows->get_height() > 0;  // before that, it would scroll into the void
+    if (laid_out && std::exchange(*begins, false) && rows->get_mapped()) focus_row(*rows, drop_down.get_selected());
+    return !laid_out;
+  };
+  list.signal_show().connect([&drop_down, &list, begins, lead_to_chosen] {
+    *begins = drop_down.get_selected() != GTK_INVALID_LIST_POSITION;
+    if (Gtk::Widget* rows = rows_in(list))
+      rows->add_tick_callback([lead_to_chosen](const Glib::RefPtr<Gdk::FrameClock>&) { return lead_to_chosen(); });
   });
-  keyboard::intercept(list, [&drop_down, &list](guint key) {
+  keyboard::intercept(list, [&drop_down, &list, lead_to_chosen](guint key) {
+    lead_to_chosen();  // the first key may come before the list is drawn
     Gtk::Widget* row = list.get_root()->get_focus();
     if (!row || (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter)) return false;
     gtk_widget_activate_action(row->gobj(), "listitem.select", "(bb)", false, false);

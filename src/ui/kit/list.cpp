@@ -29,7 +29,11 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
           return scrolled_.get_child()->child_focus(Gtk::DirectionType::TAB_FORWARD);
         if (!selectable_ || (key != GDK_KEY_Up && key != GDK_KEY_Down)) return false;
         hold_keyboard();
-        turn_to_place(chosen_ == nowhere ? 0 : key == GDK_KEY_Up ? chosen_ - 1 : chosen_ + 1);
+        const bool up = key == GDK_KEY_Up;
+        if (chosen_ != nowhere)
+          turn_to_place(up ? chosen_ - 1 : chosen_ + 1);
+        else
+          turn_to_place(up && gap_ > 0 ? gap_ - 1 : std::min(gap_, count_ - 1));
         return true;
       },
       false);

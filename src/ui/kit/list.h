@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -38,7 +39,7 @@ class List : public Gtk::Box {
   }
   // Before a list is filled again because somebody pressed something in a row: the rows stay in their order, and what
   // is new comes after them, until the pointer leaves the list. Another's new row would slide under the pointer and
-  // take the next press. Where the press removed a row, the list rests.
+  // take the next press. Where the press removed a row, the list rests, and the arrow keys go on from where that stood.
   void keep_order();
   // For 0.7 seconds, clicks on rows do nothing: an impatient one is still meant for the row that was there before.
   void rest();
@@ -77,6 +78,7 @@ class List : public Gtk::Box {
   virtual void mark_rows() = 0;
 
   std::size_t count_ = 0, chosen_ = nowhere;
+  std::size_t gap_ = 0;  // while none is chosen: the place of the row behind the one that went
   bool selectable_ = false, keeps_order_ = false;
   Gtk::Box body_{Gtk::Orientation::VERTICAL};
   Gtk::ScrolledWindow scrolled_;
@@ -109,6 +111,7 @@ class Records : public Rows {
   void fill(base::Result<std::vector<Record>> rows, const Text& none, const Text& failure = "Fehler: ") {
     if (!rows) return this->show_failure(failure + rows.error().text);
     sorted_.clear();
+    this->gap_ = 0;
     if (rows->empty()) return this->show_notice(none);
     if constexpr (requires { std::less()(records_[0].id, records_[0].id); })
       if (std::exchange(this->keeps_order_, false)) put_in_old_order(*rows);
@@ -143,13 +146,21 @@ class Records : public Rows {
     const auto is_known = [&](const Record& record) { return places.contains(record.id); };
     if (std::cmp_less(std::ranges::count_if(rows, is_known), places.size())) this->rest();
     sorted_ = rows;
-    std::ranges::stable_sort(rows, {}, [&](const Record& record) {
+    const auto old_place = [&](const Record& record) {
       const auto place = places.find(record.id);
       return place == places.end() ? places.size() : place->second;
-    });
+    };
+    std::ranges::stable_sort(rows, {}, old_place);
+    if (this->chosen_ < places.size())
+      this->gap_ = std::ranges::lower_bound(rows, this->chosen_, {}, old_place) - rows.begin();
   }
   void sort_anew() override {
-    if (!sorted_.empty()) fill(std::exchange(sorted_, {}), {});
+    if (sorted_.empty()) return;
+    if constexpr (requires { records_[0].id; }) {
+      const auto behind_gap = this->gap_ < records_.size() ? std::optional(records_[this->gap_].id) : std::nullopt;
+      fill(std::exchange(sorted_, {}), {});
+      this->gap_ = behind_gap ? place_of(*behind_gap) : records_.size();
+    }
   }
   void forget_records() override {
     records_.clear();

@@ -125,10 +125,16 @@ bool is_spare_stroke(guint key, guint32 time, GtkWidget* focus) {
       std::exchange(is_down, true) && last_stroke->key == key && time - last_stroke->time < longest_pause_of_a_held_key;
   const auto before = std::exchange(last_stroke, Stroke{key, time});
   const bool brought = std::exchange(reached, nullptr) == focus;
-  if (!focus || counts(focus)) return false;
+  if (!focus) return false;
   // Enter also presses a form's button from within a field.
   if (is_held) return is_button(focus) || (key != GDK_KEY_space && !GTK_IS_TEXT_VIEW(focus));
-  return GTK_IS_BUTTON(focus) && !brought && before && within_double_click(before->time, time);
+  return GTK_IS_BUTTON(focus) && !counts(focus) && !brought && before && within_double_click(before->time, time);
+}
+
+// Before its next picture, GTK does not know where new widgets lie, and a key would lead anywhere among them.
+void lay_out(GtkWidget* window_or_popover) {
+  GdkSurface* surface = gtk_native_get_surface(GTK_NATIVE(window_or_popover));
+  g_signal_emit_by_name(surface, "layout", gdk_surface_get_width(surface), gdk_surface_get_height(surface));
 }
 
 gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
@@ -151,11 +157,19 @@ gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
     is_pressed = true;
     return gdk_button_event_get_button(event) == GDK_BUTTON_PRIMARY && is_spare_click(click_of(event));
   }
-  GtkRoot* window = gtk_widget_get_root(gtk_event_controller_get_widget(controller));
-  return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(window));
+  GtkWidget* around = gtk_event_controller_get_widget(controller);
+  lay_out(around);
+  return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(gtk_widget_get_root(around)));
 }
 
-// GTK presses a button a moment after the key, from a timer.
+// GTK shows the button pressed first, and works it once the key is let go. The next key may have come by then, for what
+// this one opens.
+void press_at_once(GtkButton* button, gpointer) { g_signal_emit_by_name(button, "clicked"); }
+
+// Nor does it wait until the switch has slid over: a form could be stored before.
+void turn_at_once(GtkSwitch* turned, gpointer) { gtk_switch_set_active(turned, !gtk_switch_get_active(turned)); }
+
+// A screen reader, for one, presses a button by other means than the window's own events.
 gboolean note_click(GSignalInvocationHint*, guint, const GValue*, gpointer) {
   press_source = current_source();
   return true;
@@ -189,8 +203,10 @@ void follow_keyboard(GtkWindow* window, GParamSpec*, gpointer) {
 void watch(GtkWindow* window) {
   static bool done = false;
   if (!std::exchange(done, true)) {
-    g_type_class_ref(GTK_TYPE_BUTTON);  // before that, it has no signals
+    for (const GType type : {GTK_TYPE_BUTTON, GTK_TYPE_SWITCH}) g_type_class_ref(type);  // before that, no signals
     g_signal_add_emission_hook(g_signal_lookup("clicked", GTK_TYPE_BUTTON), 0, note_click, nullptr, nullptr);
+    g_signal_override_class_handler("activate", GTK_TYPE_BUTTON, G_CALLBACK(press_at_once));
+    g_signal_override_class_handler("activate", GTK_TYPE_SWITCH, G_CALLBACK(turn_at_once));
   }
   g_signal_connect(window, "map", G_CALLBACK(start), nullptr);
   g_signal_connect(window, "notify::focus-widget", G_CALLBACK(follow_keyboard), nullptr);

@@ -397,7 +397,8 @@ void FormWindow::accept() {
   beside_ = nullptr;
   try {
     base::take(store());
-  } catch (const Unconfirmed& open) {
+  } catch (Unconfirmed& open) {
+    open.question.amid_typing = true;  // whoever copies from paper has begun the next entry
     return ask(this, open.question, on(&FormWindow::accept_confirmed, open.question.text));
   } catch (const base::Failure& failure) {
     return finish(tl::unexpected(failure.error()));

@@ -242,6 +242,7 @@ class BackupPage : public Page {
 
   void remove(const BackupRecord& backup) {
     status_.report(BackupManager::delete_backup(backup), fmt::format("Backup „{}“ gelöscht.", backup.filename));
+    history_.keep_order();
     refill();
   }
 

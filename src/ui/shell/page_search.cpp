@@ -31,7 +31,7 @@ class PageSearch : public Gtk::Popover {
  public:
   explicit PageSearch(const AppState& state) : state_(state) {
     search_.property_placeholder_text() = "Seitenname eingeben …";
-    search_.signal_search_changed().connect(sigc::mem_fun(*this, &PageSearch::refill));
+    search_.signal_changed().connect(sigc::mem_fun(*this, &PageSearch::refill));
     search_.signal_stop_search().connect(sigc::mem_fun(*this, &PageSearch::popdown));
     auto& scrolled = *Gtk::make_managed<Gtk::ScrolledWindow>();
     scrolled.set_min_content_height(200);
