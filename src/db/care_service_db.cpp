@@ -76,7 +76,7 @@ Result<CareServiceDb> CareServiceDb::open(const std::filesystem::path& file) {
                     has_no_page));
     store.connection_->exec(
         fmt::format("CREATE INDEX IF NOT EXISTS care_services_private "
-                    "ON care_services (service_type, service_date) WHERE {}",
+                    "ON care_services (service_type, service_date, billing_category) WHERE {}",
                     is_private));
     return store;
   });

@@ -97,8 +97,10 @@ void add_changed_insurers(const std::vector<Job>& jobs, const Outcome& outcome, 
   }
   for (auto& [before, now, patients] : changes) {
     const std::string total = patients.size() > 10 ? fmt::format(" (insgesamt {})", patients.size()) : "";
-    doubts.push_back(fmt::format("{}{}: Die letzte Rechnung ging an „{}“, diese geht an „{}“.",
-                                 base::text::first_ten(std::move(patients)), total, before, now));
+    const bool one = patients.size() == 1;
+    doubts.push_back(fmt::format("{}{}: {} an „{}“, diese {} an „{}“.", base::text::first_ten(std::move(patients)),
+                                 total, one ? "Die letzte Rechnung ging" : "Die letzten Rechnungen gingen", before,
+                                 one ? "geht" : "gehen", now));
   }
 }
 

@@ -257,11 +257,11 @@ TEST_F(BillingRun, AsksBeforeItClaimsFromAnotherInsurerThanLastTime) {
   const auto asked = [] { return take(bill_month("SGB V", 2025_y / 3)).doubts; };
   EXPECT_EQ(asked(),
             (std::vector<std::string>{"Eva Nr. 08: Die letzte Rechnung ging an „BKK & Söhne“, diese geht an „AOK“.",
-                                      ten + ": Die letzte Rechnung ging an „TK“, diese geht an „Aok“.",
+                                      ten + ": Die letzten Rechnungen gingen an „TK“, diese gehen an „Aok“.",
                                       "Eva Nr. 07: Es ist keine Krankenkasse eingetragen."}));
   billed(19, "2025-02", "TK");
   const auto eleven = asked();
-  EXPECT_EQ(eleven.at(1), ten + " … (insgesamt 11): Die letzte Rechnung ging an „TK“, diese geht an „Aok“.");
+  EXPECT_EQ(eleven.at(1), ten + " … (insgesamt 11): Die letzten Rechnungen gingen an „TK“, diese gehen an „Aok“.");
   // Whoever has agreed is not asked again, not even for a late service.
   EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, {}, eleven)).made, 21u);
   practice.add_service(8, "2025-03-31", "Injektion", 10, "SGB V");
