@@ -75,15 +75,19 @@ void grab_focus_on_click(Gtk::Entry& entry) {
 }
 
 void bring_into_sight(Gtk::Widget& widget) {
-  const auto scroll = [](Gtk::Adjustment& place, double start, double end) {
-    place.clamp_page(place.get_value() + start, place.get_value() + end);
+  if (!widget.get_mapped()) return;
+  const auto scroll = [](Gtk::Adjustment& place, double start, int length) {
+    start += place.get_value();
+    const double least = start + length - place.get_page_size();
+    // Unlike `clamp_page`, it ends the way to elsewhere on which GTK may be.
+    place.set_value(std::min(start, std::max(place.get_value(), least)));
   };
   for (Gtk::Widget* around = widget.get_parent(); around; around = around->get_parent()) {
     auto* view = dynamic_cast<Gtk::Viewport*>(around);
     double left = 0, top = 0;
     if (!view || !widget.translate_coordinates(*view, 0, 0, left, top)) continue;
-    scroll(*view->get_hadjustment(), left, left + widget.get_width());
-    scroll(*view->get_vadjustment(), top, top + widget.get_height());
+    scroll(*view->get_hadjustment(), left, widget.get_width());
+    scroll(*view->get_vadjustment(), top, widget.get_height());
     view->size_allocate(view->get_allocation(), -1);  // GTK would move what is in it only with the next picture
   }
 }

@@ -1,6 +1,5 @@
 #include "ui/shell/sidebar.h"
 
-#include <algorithm>
 #include <map>
 
 #include <fmt/format.h>
@@ -10,6 +9,7 @@
 #include "db/with_store.h"
 #include "ui/kit/hover.h"
 #include "ui/kit/images.h"
+#include "ui/kit/labels.h"
 #include "ui/look/drawings.h"
 #include "ui/look/icons.h"
 #include "ui/pages/news.h"
@@ -267,26 +267,16 @@ void close_menus(Gtk::Box& column) {
     if (auto* menu = dynamic_cast<Gtk::Popover*>(entry->get_last_child())) menu->popdown();
 }
 
-// A page is also reached from elsewhere, and its entry may be far down.
-void scroll_to(Gtk::ScrolledWindow& sidebar, Gtk::Widget& entry) {
-  double left = 0, top = 0;
-  if (!entry.translate_coordinates(sidebar, 0, 0, left, top)) return;
-  Gtk::Adjustment& place = *sidebar.get_vadjustment();
-  top += place.get_value();
-  const double least = top + entry.get_height() - place.get_page_size();
-  // Unlike `clamp_page`, it ends the way back to the button of a menu that has just closed.
-  place.set_value(std::min(top, std::max(place.get_value(), least)));
-}
-
 // Each entry leads to its page, is marked while that is in front, and follows its switch.
 void connect(const Entries& entries, const AppState& state, Gtk::Box& column, Gtk::ScrolledWindow& sidebar) {
   for (const pages::Page& page : pages::all()) {
     const std::string menu_key = app_state::menu_key_of(page.key);
     state.when_shown(page.key, sigc::track_object(
-                                   [entries, menu_key, &column, &sidebar] {
+                                   [entries, menu_key, &column] {
                                      mark(entries, menu_key);
                                      close_menus(column);
-                                     if (entries.contains(menu_key)) scroll_to(sidebar, *entries.at(menu_key));
+                                     // The page may have been reached from elsewhere, with its entry far down.
+                                     if (entries.contains(menu_key)) utils::bring_into_sight(*entries.at(menu_key));
                                    },
                                    sidebar));
     if (entries.contains(menu_key))
