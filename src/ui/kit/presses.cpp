@@ -140,6 +140,9 @@ void follow_layout() {
 // Before its next picture, GTK does not know where new widgets lie, and a key would lead anywhere among them.
 void lay_out(GtkWidget* window_or_popover) {
   GdkSurface* surface = gtk_native_get_surface(GTK_NATIVE(window_or_popover));
+  // What has just opened has neither a size nor a place yet.
+  if (gtk_widget_get_width(window_or_popover) == 0) return;
+  if (GDK_IS_POPUP(surface) && gdk_popup_get_surface_anchor(GDK_POPUP(surface)) == 0) return;
   for (int round = 0; round < 4; ++round) {
     g_signal_emit_by_name(surface, "layout", gdk_surface_get_width(surface), gdk_surface_get_height(surface));
     if (after_layout.empty()) return;
