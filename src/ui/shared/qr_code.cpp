@@ -183,8 +183,12 @@ void print_qr_token(const std::string& token, const std::string& kind, const std
     return;
   }
   const auto sheet = TokenSheet::create(std::move(*code), token, kind, name);
+  const auto app = std::dynamic_pointer_cast<Gtk::Application>(Gio::Application::get_default());
+  Gtk::Window* window = app ? app->get_active_window() : nullptr;
+  constexpr auto with_dialog = Gtk::PrintOperation::Action::PRINT_DIALOG;
   try {
-    sheet->run(Gtk::PrintOperation::Action::PRINT_DIALOG);
+    // On its own, the dialog could come to lie behind the window.
+    window ? sheet->run(with_dialog, *window) : sheet->run(with_dialog);
   } catch (const Glib::Error& error) {
     windows::show_message(nullptr, "Drucken fehlgeschlagen", error.what());
   }
