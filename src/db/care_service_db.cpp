@@ -18,7 +18,7 @@ constexpr char select_services[] = R"(SELECT id, patient_id, service_date, servi
     CASE typeof(billing_category) WHEN 'text' THEN billing_category ELSE 'Privat' END AS billing_category,
     NULL AS note, NULL AS category, NULL AS unit, NULL AS staff_id FROM care_services )";
 
-// There are few among a million, so each has an index of its own, which SQLite takes for the very same words.
+// Each has an index of its own, so that no run looks at a million services. SQLite takes it for the very same words.
 constexpr char has_no_page[] = "billing_category NOT IN ('SGB V', 'SGB XI', 'Privat', 'private')";
 constexpr char is_private[] = "ifnull(billing_category, 'Privat') IN ('Privat', 'private')";
 
