@@ -1,5 +1,6 @@
 #include "ui/kit/list.h"
 
+#include "ui/kit/early_layout.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/presses.h"
 #include "ui/kit/speech.h"
@@ -15,7 +16,7 @@ List::List() : Gtk::Box(Gtk::Orientation::VERTICAL) {
   scrolled_.add_css_class("list-rows");
   scrolled_.set_overlay_scrolling(false);  // it would lie on the last button of each row
   scrolled_.get_vadjustment()->signal_value_changed().connect(sigc::mem_fun(*this, &List::follow_scrolling));
-  const auto soon = [this] { presses::once_laid_out(sigc::mem_fun(*this, &List::follow_layout)); };
+  const auto soon = [this] { early_layout::once_laid_out(sigc::mem_fun(*this, &List::follow_layout)); };
   for (const auto& scroll : {scrolled_.get_hadjustment(), scrolled_.get_vadjustment()})
     scroll->signal_changed().connect(sigc::track_object(soon, *this));
   const auto keys = Gtk::EventControllerKey::create();

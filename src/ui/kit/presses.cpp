@@ -4,10 +4,10 @@
 #include <optional>
 #include <string_view>
 #include <utility>
-#include <vector>
 
 #include <gtkmm/eventcontrollerlegacy.h>
 
+#include "ui/kit/early_layout.h"
 #include "ui/kit/labels.h"
 
 namespace ui::presses {
@@ -40,7 +40,6 @@ gint64 last_key = -quiet;      // of any kind
 guint press_source = 0;        // what the main loop was at when somebody pressed something
 bool moves_keyboard = false;   // that press
 GtkWidget* reached = nullptr;  // by such a press, since the last stroke
-std::vector<sigc::slot<void()>> after_layout;
 
 guint current_source() {
   GSource* source = g_main_current_source();
@@ -133,23 +132,6 @@ bool is_spare_stroke(guint key, guint32 time, GtkWidget* focus) {
   return GTK_IS_BUTTON(focus) && !counts(focus) && !brought && before && within_double_click(before->time, time);
 }
 
-void follow_layout() {
-  for (const auto& work : std::exchange(after_layout, {})) work();
-}
-
-// Before its next picture, GTK does not know where new widgets lie, and a key would lead anywhere among them.
-void lay_out(GtkWidget* window_or_popover) {
-  GdkSurface* surface = gtk_native_get_surface(GTK_NATIVE(window_or_popover));
-  // What has just opened has neither a size nor a place yet.
-  if (gtk_widget_get_width(window_or_popover) == 0) return;
-  if (GDK_IS_POPUP(surface) && gdk_popup_get_surface_anchor(GDK_POPUP(surface)) == 0) return;
-  for (int round = 0; round < 4; ++round) {
-    g_signal_emit_by_name(surface, "layout", gdk_surface_get_width(surface), gdk_surface_get_height(surface));
-    if (after_layout.empty()) return;
-    follow_layout();  // which may make new widgets
-  }
-}
-
 gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
   const GdkEventType type = gdk_event_get_event_type(event);
   const guint key = type == GDK_KEY_PRESS || type == GDK_KEY_RELEASE ? gdk_key_event_get_keyval(event) : 0;
@@ -171,7 +153,7 @@ gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
     return gdk_button_event_get_button(event) == GDK_BUTTON_PRIMARY && is_spare_click(click_of(event));
   }
   GtkWidget* around = gtk_event_controller_get_widget(controller);
-  lay_out(around);
+  early_layout::lay_out(around);
   return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(gtk_widget_get_root(around)));
 }
 
@@ -248,11 +230,6 @@ void hold_back(Gtk::Widget& widget, std::function<bool(GdkEvent*)> is_late) {
       },
       false);
   widget.add_controller(events);
-}
-
-void once_laid_out(sigc::slot<void()> work) {
-  if (after_layout.empty()) Glib::signal_idle().connect_once(sigc::ptr_fun(follow_layout), Glib::PRIORITY_HIGH_IDLE);
-  after_layout.push_back(std::move(work));
 }
 
 void when_nobody_types(sigc::slot<void()> work) {

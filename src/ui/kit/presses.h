@@ -28,9 +28,6 @@ inline constexpr gint64 on_its_way = 7 * G_USEC_PER_SEC / 10;
 // Keeps a click from the widget and from all that is in it where it is meant for what was there before.
 void hold_back(Gtk::Widget& widget, std::function<bool(GdkEvent* click)> is_late);
 
-// For what a layout brings about, and what must not happen within it: right after it, and before the next key.
-void once_laid_out(sigc::slot<void()> work);
-
 // At once where it comes of a press. What opens by itself, such as a finished job's message, waits until nobody has
 // typed for a second: it takes the keyboard, and the next blank would be its answer.
 void when_nobody_types(sigc::slot<void()> work);
