@@ -184,11 +184,18 @@ Result<billed::MonthTotals> InvoiceDb::get_totals_by_month(const std::string& ca
 Result<std::unordered_map<std::int64_t, std::string>> InvoiceDb::get_last_insurers(const std::string& category,
                                                                                    base::dates::Date day) const {
   return attempt([&] {
-    SQLite::Statement rows = query(*connection_, R"(SELECT patient_id, patient_insurance
-        FROM patients JOIN invoices ON invoices.id = (SELECT id FROM invoices
-            WHERE patient_id = patients.id AND category = ?1 AND period_start < ?2 AND status <> 'storniert'
-            AND trim(patient_insurance) <> '' ORDER BY period_start DESC, id DESC LIMIT 1))",
-                                   category, day);
+    // One after the other, so that the index leads to each: sorting both together reads everybody's invoices.
+    const auto last = [](const char* of) {
+      return fmt::format(R"((SELECT id FROM invoices
+          WHERE patient_id = patients.id AND category = {} AND period_start < ?2 AND status <> 'storniert'
+          AND trim(patient_insurance) <> '' ORDER BY period_start DESC, id DESC LIMIT 1))",
+                         of);
+    };
+    SQLite::Statement rows =
+        query(*connection_,
+              "SELECT patient_id, patient_insurance FROM patients JOIN invoices ON invoices.id = ifnull(" + last("?1") +
+                  ", " + last("iif(?1 = 'SGB V', 'SGB XI', 'SGB V')") + ")",
+              category, day);
     std::unordered_map<std::int64_t, std::string> insurers;
     while (rows.executeStep()) insurers.emplace(value_at<std::int64_t>(rows, 0), value_at<std::string>(rows, 1));
     return insurers;

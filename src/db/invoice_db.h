@@ -57,7 +57,7 @@ class InvoiceDb {
   Result<double> get_total_of_month(std::int64_t patient_id, const std::string& category, base::dates::Date day) const;
   Result<billed::MonthTotals> get_totals_by_month(const std::string& category) const;
   // To whom the last invoice of that category went that bills a period from before the day, for each patient who had
-  // one with an insurer's name.
+  // one with an insurer's name. Where somebody had none, the last one under the other of SGB V and SGB XI counts.
   Result<std::unordered_map<std::int64_t, std::string>> get_last_insurers(const std::string& category,
                                                                           base::dates::Date day) const;
   // As `billed::is_full`.

@@ -19,8 +19,9 @@ void fill(SQLite::Database& database) {
   db::execute(database, numbers(number_of_patients * billed_months) + R"(
     INSERT INTO invoices (patient_id, patient_name, patient_insurance, invoice_number, category, status, period_start,
       period_end, total_amount, item_count, created_at, updated_at)
-    SELECT id, first_name || ' ' || last_name, 'AOK', strftime('INV-%Y-%m-', start) || printf('%04d', n + 1), 'SGB V',
-      iif(n / ?1 < ?2 - 2, 'bezahlt', 'gesendet'), start, date(start, '+1 month'), 120, 8, datetime(start), datetime(start)
+    SELECT id, first_name || ' ' || last_name, insurance_name,
+      strftime('INV-%Y-%m-', start) || printf('%04d', n + 1), 'SGB V', iif(n / ?1 < ?2 - 2, 'bezahlt', 'gesendet'), start,
+      date(start, '+1 month'), 120, 8, datetime(start), datetime(start)
     FROM (SELECT n, date('now', 'localtime', 'start of month', (n / ?1 + 1 - ?2) || ' months') AS start FROM numbers)
     JOIN patients ON id = 1 + n % ?1 ORDER BY n)",
               number_of_patients, billed_months);

@@ -236,7 +236,7 @@ TEST_F(BillingRun, AsksBeforeItClaimsFromAnotherInsurerThanLastTime) {
   };
   // Of these, nobody has changed.
   billed(1, "2025-02", " aok ");
-  billed(2, "2025-02", "TK", "SGB XI");
+  billed(1, "2025-03", "TK", "SGB XI");
   billed(3, "2025-04", "TK");
   billed(4, "2025-02", "");
   billed(5, "2025-01", "AOK");
@@ -247,21 +247,22 @@ TEST_F(BillingRun, AsksBeforeItClaimsFromAnotherInsurerThanLastTime) {
   billed(7, "2025-02", "TK");
   practice.run("UPDATE patients SET insurance_name = ' ' WHERE id = 7");
 
+  billed(2, "2025-02", "TK", "SGB XI");  // and nothing under SGB V
   billed(8, "2025-03", "BKK & Söhne");
   billed(8, "2025-02", "AOK");
   practice.run("UPDATE patients SET first_name = 'Jörg', insurance_name = 'Aok' WHERE id = 9");
-  for (int patient = 9; patient <= 18; ++patient) billed(patient, "2024-12", patient % 2 ? "TK" : "tk");
+  for (int patient = 9; patient <= 17; ++patient) billed(patient, "2024-12", patient % 2 ? "TK" : "tk");
   const std::string ten =
-      "Jörg Nr. 09, Eva Nr. 10, Eva Nr. 11, Eva Nr. 12, Eva Nr. 13, Eva Nr. 14, Eva Nr. 15, Eva Nr. 16, Eva Nr. 17, "
-      "Eva Nr. 18";
+      "Eva Nr. 02, Jörg Nr. 09, Eva Nr. 10, Eva Nr. 11, Eva Nr. 12, Eva Nr. 13, Eva Nr. 14, Eva Nr. 15, Eva Nr. 16, "
+      "Eva Nr. 17";
   const auto asked = [] { return take(bill_month("SGB V", 2025_y / 3)).doubts; };
   EXPECT_EQ(asked(),
-            (std::vector<std::string>{"Eva Nr. 08: Die letzte Rechnung ging an „BKK & Söhne“, diese geht an „AOK“.",
-                                      ten + ": Die letzten Rechnungen gingen an „TK“, diese gehen an „Aok“.",
+            (std::vector<std::string>{ten + ": Die letzten Rechnungen gingen an „TK“, diese gehen an „AOK“.",
+                                      "Eva Nr. 08: Die letzte Rechnung ging an „BKK & Söhne“, diese geht an „AOK“.",
                                       "Eva Nr. 07: Es ist keine Krankenkasse eingetragen."}));
   billed(19, "2025-02", "TK");
   const auto eleven = asked();
-  EXPECT_EQ(eleven.at(1), ten + " … (insgesamt 11): Die letzten Rechnungen gingen an „TK“, diese gehen an „Aok“.");
+  EXPECT_EQ(eleven.at(0), ten + " … (insgesamt 11): Die letzten Rechnungen gingen an „TK“, diese gehen an „AOK“.");
   // Whoever has agreed is not asked again, not even for a late service.
   EXPECT_EQ(take(bill_month("SGB V", 2025_y / 3, {}, eleven)).made, 21u);
   practice.add_service(8, "2025-03-31", "Injektion", 10, "SGB V");
