@@ -53,8 +53,7 @@ bool is_billable(const CareService& service, const std::string& category) {
 }
 
 bool is_insured(const Patient& patient) {
-  const auto insurer = base::text::trim(patient.insurance_name);
-  return !insurer.empty() && !base::text::same_letters(insurer, "Selbstzahler");
+  return !base::text::trim(patient.insurance_name).empty() && !pays_alone(patient);
 }
 
 int year_of(const Invoice& invoice) { return static_cast<int>(invoice.period_start.year()); }
@@ -76,6 +75,10 @@ std::string nothing_to_bill(const std::string& category) {
 bool is_billed_as(const CareService& service, const std::string& category) {
   return service.billing_category == category || (category == as_str(BillingCategory::Privat) &&
                                                   service.billing_category == db::care_service_db::private_before);
+}
+
+bool pays_alone(const Patient& patient) {
+  return base::text::same_letters(base::text::trim(patient.insurance_name), "Selbstzahler");
 }
 
 std::optional<double> monthly_cap(const Patient& patient, const std::string& category, int year) {
@@ -143,19 +146,23 @@ Result<Generated> Invoicing::persist(const Patient& patient, const Services& ser
 Result<std::optional<std::string>> Invoicing::cap_doubt(const Patient& patient, const Invoice& draft) const {
   using Doubt = std::optional<std::string>;
   if (from_str(draft.category) != BillingCategory::SgbXi) return Doubt();
-  const int level = plausibility::care_level_of(patient);
-  if (level < 1 || level > 5)
+  // What an insurer pays has a cap, and what somebody pays alone has none.
+  const auto cap = monthly_cap(patient, draft.category, year_of(draft));
+  if (cap.has_value() != pays_alone(patient)) return Doubt();
+  if (!cap && plausibility::care_level_of(patient) != 1)
     return Doubt(fmt::format("{}: Ohne Pflegegrad von 1 bis 5 gilt kein Höchstbetrag.", draft.patient_name));
-  if (level > 1) return Doubt();
-  const double relief = sgb_xi_rates::rates(year_of(draft)).relief_amount;
-  return invoices_.get_total_of_month(patient.id, draft.category, draft.period_start).map([&](double before) {
+  return invoices_.get_total_of_month(patient.id, draft.category, draft.period_start).map([&](double before) -> Doubt {
     const double total = before + draft.sum_of_items();
-    return total - relief < 0.005
-               ? Doubt()
-               : Doubt(fmt::format(
-                     "{}: Bei Pflegegrad 1 gilt kein Höchstbetrag. Die Rechnungen des Monats machen {:.2f} € aus, der "
-                     "Entlastungsbetrag {:.2f} €.",
-                     draft.patient_name, total, relief));
+    if (cap && total - *cap >= 0.005)
+      return fmt::format("{}: Der Pflegegrad kürzt die Rechnung auf {:.2f} €, obwohl der Patient selbst zahlt.",
+                         draft.patient_name, std::max(0.0, *cap - before));
+    const double relief = sgb_xi_rates::rates(year_of(draft)).relief_amount;
+    if (!cap && total - relief >= 0.005)
+      return fmt::format(
+          "{}: Bei Pflegegrad 1 gilt kein Höchstbetrag. Die Rechnungen des Monats machen {:.2f} € aus, der "
+          "Entlastungsbetrag {:.2f} €.",
+          draft.patient_name, total, relief);
+    return {};
   });
 }
 

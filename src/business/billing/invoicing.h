@@ -36,6 +36,8 @@ std::string nothing_to_bill(const std::string& category);
 
 // Whether an invoice of that category asks for the service, on whatever day it was.
 bool is_billed_as(const models::care_service::CareService& service, const std::string& category);
+// A "Selbstzahler", whom no insurer pays anything. A care level in the record caps their invoices all the same.
+bool pays_alone(const models::patient::Patient& patient);
 // What the insurer pays of a month's invoices of that category; nothing where no law caps them.
 std::optional<double> monthly_cap(const models::patient::Patient& patient, const std::string& category, int year);
 
@@ -58,7 +60,8 @@ class Invoicing {
   base::Result<Generated> persist(const models::patient::Patient& patient,
                                   const std::vector<models::care_service::CareService>& services,
                                   const models::invoice::Invoice& draft);
-  // Why the drafts so far may ask for a wrong price or the wrong payer, and why nothing caps one that should be.
+  // Why the drafts so far may ask for a wrong price or the wrong payer, and why nothing caps one that should be, or a
+  // care level cuts one that the patient pays.
   std::set<std::string> price_doubts() const { return pricing_->doubts(); }
   base::Result<std::optional<std::string>> cap_doubt(const models::patient::Patient& patient,
                                                      const models::invoice::Invoice& draft) const;

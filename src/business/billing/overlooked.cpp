@@ -44,7 +44,7 @@ class Services {
   std::unordered_map<std::int64_t, std::string> first_days_;
 };
 
-// The months for which the insurer pays nothing more. Of the billed ones only those are looked at that somebody asks
+// The months for which nobody pays anything more. Of the billed ones only those are looked at that somebody asks
 // for, since all lines of all years are too many.
 class UsedUp {
  public:
@@ -63,8 +63,10 @@ class UsedUp {
 
  private:
   bool is_used_up(std::int64_t patient_id, base::dates::Date day, double total) const {
-    const auto cap = invoicing::monthly_cap(*patients_.at(patient_id), category_, static_cast<int>(day.year()));
-    return (cap && total >= *cap) || take(invoices_.is_full(patient_id, category_, day));
+    const models::patient::Patient& patient = *patients_.at(patient_id);
+    const auto cap = invoicing::monthly_cap(patient, category_, static_cast<int>(day.year()));
+    return (cap && total >= *cap && !invoicing::pays_alone(patient)) ||
+           take(invoices_.is_full(patient_id, category_, day));
   }
 
   const std::string& category_;

@@ -271,6 +271,35 @@ TEST_F(BillingRun, AsksBeforeItClaimsFromAnotherInsurerThanLastTime) {
   EXPECT_EQ(take(bill_month("SGB V", 2025_y / 4)).made, 1u);
 }
 
+TEST_F(BillingRun, AsksOnlyWhereACareLevelCutsWhatThePatientPaysAlone) {
+  add_patients(7, 0);
+  practice.run(R"(UPDATE patients SET insurance_name = ' selbstzahler ', care_level = 2;
+    UPDATE patients SET care_level = '' WHERE id = 1;
+    UPDATE patients SET care_level = 1 WHERE id = 2;
+    INSERT INTO service_types (name, category) VALUES ('Besuch', 'SGB XI');
+    INSERT INTO price_list (service_type_id, billing_category, rate_per_minute, valid_from)
+    VALUES (1, 'SGB XI', 1, ''))");
+  // The cap of 2025 is 796 €. The last three have been billed before.
+  int patient = 0;
+  for (const int euros : {958, 958, 796, 797, 96, 97, 5})
+    practice.add_service(++patient, "2025-03-31", "Besuch", euros, "SGB XI");
+  for (const int late : {5, 6}) practice.add_invoice(late, "2025-03", "SGB XI", {700});
+  practice.add_invoice(7, "2025-03", "SGB XI", {958});
+  const auto asked = take(bill_month("SGB XI", 2025_y / 3)).doubts;
+  const auto cut = [](int id, const char* euros) {
+    return fmt::format("Eva Nr. {}: Der Pflegegrad kürzt die Rechnung auf {} €, obwohl der Patient selbst zahlt.", id,
+                       euros);
+  };
+  EXPECT_EQ(asked, (std::vector{cut(4, "796.00"), cut(6, "96.00"), cut(7, "0.00")}));
+  take(bill_month("SGB XI", 2025_y / 3, {}, asked));
+  EXPECT_EQ(practice.rows("SELECT patient_id, total_amount FROM invoices WHERE id > 3 ORDER BY patient_id"),
+            "1|958.0\n2|958.0\n3|796.0\n4|796.0\n5|96.0\n6|96.0");
+  // Nobody's limit keeps the last one from being billed.
+  EXPECT_EQ(take(bill_month("SGB XI", 2025_y / 4)).hints,
+            std::vector<std::string>{
+                "1 Leistung(en) aus früheren Monaten sind noch nicht abgerechnet: Eva Nr. 7 (31.03.2025)"});
+}
+
 TEST_F(BillingRun, AsksFirstOfAllWhileTheMonthGoesOn) {
   add_patients(1, 0);
   const auto today = base::dates::today();
