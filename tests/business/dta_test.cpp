@@ -32,6 +32,7 @@ class Dta : public testing::Test {
     auto patient = support::patient("Müller");
     patient.insurance_company_id = ik;
     patient.insurance_name = insurer;
+    patient.insurance_id = "A123456780";
     return practice.add(patient);
   }
 
@@ -91,15 +92,17 @@ TEST_F(Dta, ChecksTheMonthFromItsFirstDayToItsLast) {
   for (const char* day : {"2025-11-30", "2025-12-01", "2026-01-01"})
     practice.add_service(add_patient(""), day, "Bad", 5, "SGB V");
   practice.add_service(99, "2025-12-31", "Bad", 5, "");
+  practice.add_service(2, "2025-12-31", "Bad", 5, "SGB V");
+  practice.run("UPDATE patients SET insurance_id = ' '");
   EXPECT_EQ(dta_export::check(december),
             "Prüfung für 12.2025 ...\n"
             "✗ Patient 'Eva Müller' (Krankenkasse: keine eingetragen) gehört zu keinem Kostenträger mit IK und fehlt "
             "im Export.\n"
             "✗ Patient 'Eva Müller' hat keine Versicherten-ID (KVNR).\n"
-            "! Patient 'Eva Müller' hat keine Abrechnungsinformationen.\n"
             "✗ Leistung #4 verweist auf nicht existierenden Patienten #99.\n"
+            "! Patient 'Eva Müller' hat keine Abrechnungsinformationen.\n"
             "! Leistung #4 hat keine Abrechnungskategorie (wird als Privat behandelt).\n"
-            "2 Leistungen im Zeitraum gefunden.\n");
+            "3 Leistungen im Zeitraum gefunden.\n");
 }
 
 TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
@@ -140,6 +143,24 @@ TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
 
   EXPECT_TRUE(dta_export::export_month(december, "2").log.ends_with("1 exportiert, 0 Fehler\n"));
   EXPECT_NE(base::files::read(files[0].name).value().substr(258), file.substr(258));
+}
+
+TEST_F(Dta, TellsAndCountsTheErrorsOfWhatItExportsEachOnce) {
+  add_payer("Kasse Nord", "2");
+  payer_keys::generate(1);
+  const std::int64_t patient = add_patient("2");
+  practice.run("UPDATE patients SET insurance_id = ''");
+  for (int visit = 0; visit < 3; ++visit) practice.add_service(patient, "2025-12-31", "Bad", 30, "SGB V");
+  practice.add_service(99, "2025-12-31", "Bad", 5, "SGB V");
+  const auto [log, exported, errors] = dta_export::export_month(december);
+  EXPECT_TRUE(
+      log.starts_with("Generiere DTA-Dokumente für 12.2025 ...\n"
+                      "✗ Patient 'Eva Müller' hat keine Versicherten-ID (KVNR).\n"
+                      "✗ Leistung #4 verweist auf nicht existierenden Patienten #99.\n"
+                      "1 DTA-Dokument(e) erstellt.\n"))
+      << log;
+  EXPECT_TRUE(log.ends_with("1 exportiert, 2 Fehler\n")) << log;
+  EXPECT_EQ(std::pair(exported, errors), std::pair(1, 2));
 }
 
 TEST_F(Dta, BillsEachPatientToOnePayerAndNamesWhoIsLeftOutOrInDoubt) {

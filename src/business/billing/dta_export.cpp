@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
+#include <unordered_set>
 
 #include <fmt/format.h>
 
@@ -41,9 +43,21 @@ std::string shown(date::year_month month) {
   return fmt::format("{}.{}", static_cast<unsigned>(month.month()), static_cast<int>(month.year()));
 }
 
-std::string lines_of(const std::vector<DTAValidationError>& findings) {
+using Findings = std::vector<DTAValidationError>;
+
+// What a patient lacks is found again with each of their services.
+Findings each_once(Findings findings) {
+  std::unordered_set<std::string> known;
+  std::erase_if(findings, [&](const auto& finding) { return !known.insert(finding.message).second; });
+  return findings;
+}
+
+// The errors first: there may be hundreds of warnings.
+std::string lines_of(const Findings& findings) {
   std::string lines;
-  for (const auto& finding : findings) lines += fmt::format("{} {}\n", finding.is_error ? "✗" : "!", finding.message);
+  for (const bool errors : {true, false})
+    for (const auto& [message, is_error] : findings)
+      if (is_error == errors) lines += fmt::format("{} {}\n", is_error ? "✗" : "!", message);
   return lines;
 }
 
@@ -96,10 +110,9 @@ std::string check(date::year_month month) {
   const auto data = read_month(month);
   if (!data) return database_error(data.error()) + "\n";
   std::string log = fmt::format("Prüfung für {} ...\n", shown(month));
-  // Who is left out comes first: of the others there may be one for each service.
-  const std::string findings = lines_of(validate_payers(data->patients, data->services, *payers)) +
-                               lines_of(validate_for_export(data->patients, data->services, *payers));
-  log += findings.empty() ? "Keine Fehler gefunden. Export bereit.\n" : findings;
+  Findings findings = validate_payers(data->patients, data->services, *payers);
+  std::ranges::move(validate_for_export(data->patients, data->services, *payers), std::back_inserter(findings));
+  log += findings.empty() ? "Keine Fehler gefunden. Export bereit.\n" : lines_of(each_once(std::move(findings)));
   return log + fmt::format("{} Leistungen im Zeitraum gefunden.\n", data->services.size());
 }
 
@@ -111,7 +124,9 @@ Outcome export_month(date::year_month month, std::string_view only_ik, const bas
   if (!data) return {database_error(data.error()) + "\n"};
 
   std::string log = fmt::format("Generiere DTA-Dokumente für {} ...\n", shown(month));
-  const auto findings = validate_payers(data->patients, data->services, *payers);
+  Findings findings = validate_payers(data->patients, data->services, *payers);
+  for (auto& finding : each_once(validate_for_export(data->patients, data->services, *payers)))
+    if (finding.is_error) findings.push_back(std::move(finding));
   log += lines_of(findings);
   auto batch = generate_batch(data->patients, data->services, *payers, base::dates::today());
   if (const std::string ik = base::digits::without_blanks(only_ik); !ik.empty())

@@ -22,7 +22,7 @@ std::string check(date::year_month month);
 struct Outcome {
   std::string log;
   int exported = 0;
-  int errors = 0;  // whoever is left out counts as well
+  int errors = 0;  // whoever is left out counts as well, and so does what the services lack
 };
 
 // A file for every payer, or for those with that IK. One payer's failure is logged and does not keep the others back.
