@@ -158,6 +158,8 @@ TEST_F(BillingPages, ANewYearsLimitReplacesNoOldOne) {
   EXPECT_EQ(screen.typed("Limit-Betrag (€)"), "");
   screen.type("Limit-Betrag (€)", "950");
   screen.click("Speichern");
+  EXPECT_TRUE(
+      comes_to_show("Limit für " + year + " gespeichert: Jörg Groß <b> & Söhne von Überall, SGB XI, 950.00 €."));
   // Now there is a limit for this year, and the row is about its own.
   screen.click("Limit");
   EXPECT_EQ(screen.typed("Limit-Betrag (€)"), "900.00");

@@ -17,7 +17,9 @@ using models::budget::Budget;
 class LimitForm : public FormWindow {
  public:
   LimitForm(Gtk::Widget* owner, const Budget& budget)
-      : FormWindow(owner, "Budget-Limit - " + budget.patient_name), patient_id_(budget.patient_id) {
+      : FormWindow(owner, "Budget-Limit - " + budget.patient_name),
+        patient_id_(budget.patient_id),
+        patient_(budget.patient_name) {
     add({text(rich("<b>Limit festlegen für {} ({})</b>", budget.patient_name, budget.billing_category))});
     add_row({{"Jahr:", narrow(year_)}, {"Kategorie:", category_}});
     add({amount_, notes_});
@@ -32,6 +34,8 @@ class LimitForm : public FormWindow {
     show_stored();
     set_focus(amount_);
   }
+
+  const std::string& told() const { return told_; }
 
  private:
   std::optional<models::budget::BudgetLimit> limit_of(int year) const {
@@ -56,17 +60,22 @@ class LimitForm : public FormWindow {
           fmt::format("'{}' ist kein Betrag. Bitte geben Sie das Limit ohne Tausenderpunkt ein, zum Beispiel 1500,50.",
                       amount_.typed()));
     const date::year year(take(year_.value()));
-    return BudgetEngine::set_budget_limit(patient_id_, take(category_.value()), year / 1 / 1, year / 12 / 31, *amount,
-                                          notes_.typed(), read_);
+    const std::string category = take(category_.value());
+    told_ =
+        fmt::format("Limit für {} gespeichert: {}, {}, {:.2f} €.", static_cast<int>(year), patient_, category, *amount);
+    return BudgetEngine::set_budget_limit(patient_id_, category, year / 1 / 1, year / 12 / 31, *amount, notes_.typed(),
+                                          read_);
   }
 
   const std::int64_t patient_id_;
+  const std::string patient_;
   Choice<int> year_;
   Choice<std::string> category_{choices_of({"SGB V", "SGB XI", "SGB XI §45b", respite_and_short_term, "Privat"})};
   DigitsField amount_{"Limit-Betrag (€)"};
   TextField notes_{"Notiz (optional)"};
   std::optional<models::budget::BudgetLimit> read_;  // of the chosen year and category
   std::pair<std::string, std::string> shown_;
+  std::string told_;
 };
 
 void show_report(Gtk::Widget* owner, const std::string& title, windows::Size size, const Items& items) {
@@ -86,8 +95,9 @@ void offer_years(Choice<int>& choice, int years_back) {
   choice.select(this_year);
 }
 
-FormWindow& show_limit_dialog(Gtk::Widget* owner, const Budget& budget) {
-  return windows::open<LimitForm>(owner, budget);
+void show_limit_dialog(Gtk::Widget* owner, const Budget& budget, sigc::slot<void(const std::string&)> stored) {
+  auto& form = windows::open<LimitForm>(owner, budget);
+  form.signal_stored().connect([&form, stored] { stored(form.told()); });
 }
 
 void show_history_dialog(Gtk::Widget* owner, const Budget& budget) {

@@ -7,7 +7,9 @@
 namespace ui::budget_monitor {
 
 void show_history_dialog(Gtk::Widget* owner, const models::budget::Budget& budget);
-kit::FormWindow& show_limit_dialog(Gtk::Widget* owner, const models::budget::Budget& budget);
+// Hands on what was stored, since its year need not be the row's.
+void show_limit_dialog(Gtk::Widget* owner, const models::budget::Budget& budget,
+                       sigc::slot<void(const std::string&)> stored);
 void show_projection_dialog(Gtk::Widget* owner, const models::budget::Budget& budget);
 
 // From next year back to so many years ago, with this one chosen.

@@ -71,7 +71,8 @@ class BudgetTab : public View {
     budgets_.add_buttons("", {{"Verlauf", std::bind_front(show_history_dialog, this)},
                               {"Limit", on(&BudgetTab::set_limit)},
                               {"Prognose", std::bind_front(show_projection_dialog, this)}});
-    add({framed({}, {overview_}), budgets_});
+    // Above the list, the last one would move the rows under somebody's pointer.
+    add({framed({}, {overview_}), budgets_, status_});
   }
 
   // A large practice has ten thousand of them.
@@ -89,8 +90,12 @@ class BudgetTab : public View {
     overview_.set(overview_of(budgets_.records()));
   }
 
-  void set_limit(const Budget& budget) {
-    show_limit_dialog(this, budget).signal_stored().connect(on(&BudgetTab::refill));
+  void set_limit(const Budget& budget) { show_limit_dialog(this, budget, on(&BudgetTab::show_stored)); }
+
+  // A limit for another year than the one in sight changes nothing here.
+  void show_stored(const std::string& told) {
+    status_.done(told);
+    refill();
   }
 
   const Choice<int>& year_;
@@ -98,6 +103,7 @@ class BudgetTab : public View {
   background::Latest reading_;
   Label overview_;
   RecordList<Budget> budgets_;
+  StatusLine status_;
 };
 
 class BudgetMonitorPage : public Page {
