@@ -231,7 +231,7 @@ std::string last_given(const MedicationAdministration& dose, const Medication& m
 
 base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, DateTime now) {
   return db::attempt([&] {
-    const Date today = base::dates::day_of(now);
+    const Date today = medication_timing::day_of_plan(now);
     auto plan = base::take(db::with_store(&db::medication_db::MedicationDb::get_by_patient, patient_id));
     put_valid_first(plan, today);
     const auto store = base::take(AdministrationDb::open());

@@ -35,7 +35,7 @@ struct SheetRow {
   bool operator==(const SheetRow& other) const;
 };
 
-// The sheet as it stands at that time, with what is valid on that day first. Fails as a whole where the doses cannot be
+// The sheet as it stands at that time, with what is valid then first. Fails as a whole where the doses cannot be
 // read: an open slot would ask for a second dose.
 base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, base::dates::DateTime now);
 

@@ -46,6 +46,8 @@ base::dates::Date day_of(std::size_t slot, base::dates::DateTime now) {
   return base::dates::day_of(slot == 0 ? now : now - day_slots.front().from);
 }
 
+base::dates::Date day_of_plan(base::dates::DateTime now) { return base::dates::day_of(now - 4h); }
+
 minutes since_day_began(std::size_t slot, base::dates::DateTime now) {
   return date::floor<minutes>(now - date::local_days(day_of(slot, now)));
 }

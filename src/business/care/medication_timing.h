@@ -37,6 +37,10 @@ bool is_near(std::chrono::minutes time, std::size_t slot);
 // begins; only the morning's dose is the new day's from midnight on.
 base::dates::Date day_of(std::size_t slot, base::dates::DateTime now);
 
+// The day whose medicines are the valid ones at that moment. Until four in the morning, what is given is last night's;
+// then the morning's doses are got ready.
+base::dates::Date day_of_plan(base::dates::DateTime now);
+
 // When a dose is announced, counted from the midnight with which its slot's day began.
 struct Window {
   std::chrono::minutes from, until;

@@ -7,12 +7,12 @@
 
 namespace ui::kit {
 
-void refill_each_day(View& view) {
-  const auto look = [&view, known = std::make_shared<base::dates::Date>(base::dates::today())] {
+void refill_each_day(View& view, base::dates::Date (*today)()) {
+  const auto look = [&view, today, known = std::make_shared<base::dates::Date>(today())] {
     if (is_busy(view)) return true;  // a dragged visit would be dropped on one of another day
-    const base::dates::Date today = base::dates::today();
+    const base::dates::Date now = today();
     // Behind another page, it is refilled when it comes to the front.
-    if (std::exchange(*known, today) != today && view.get_mapped()) view.refill();
+    if (std::exchange(*known, now) != now && view.get_mapped()) view.refill();
     return true;
   };
   Glib::signal_timeout().connect_seconds(sigc::track_object(look, view), 10);

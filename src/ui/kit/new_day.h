@@ -9,8 +9,9 @@
 
 namespace ui::kit {
 
-// For a view that tells what is today: on a screen that stayed on overnight, it is refilled once the new day has begun.
-void refill_each_day(View& view);
+// For a view that tells what is today: on a screen that stayed on overnight, it is refilled once the new day has begun,
+// which need not be at midnight.
+void refill_each_day(View& view, base::dates::Date (*today)() = base::dates::today);
 
 // Fields that begin with the current month or year. A page that calls `follow` when it is refilled has them go with the
 // calendar, all together, unless somebody has changed one of them.

@@ -1,6 +1,7 @@
 // The tabs that only list what other pages record.
 
 #include "base/text.h"
+#include "business/care/medication_timing.h"
 #include "business/care/patient_record.h"
 #include "db/medication_db.h"
 #include "db/sis_db.h"
@@ -77,8 +78,9 @@ Item assessment_card(const SISRecord& sis) {
 Item medication_card(const Medication& medicine) {
   std::vector<std::string> dosage = {medicine.dosage, medicine.route_and_frequency()};
   std::erase(dosage, "");
-  return medication_columns.cells({medicine.name_and_strength() + medicine.validity_marks(base::dates::today()),
-                                   base::text::join(dosage, " · "), medicine.timing_display(), medicine.notes});
+  const std::string marks = medicine.validity_marks(business::medication_timing::day_of_plan(base::dates::now()));
+  return medication_columns.cells({medicine.name_and_strength() + marks, base::text::join(dosage, " · "),
+                                   medicine.timing_display(), medicine.notes});
 }
 
 Item visit_card(const VisitConfirmation& visit) {

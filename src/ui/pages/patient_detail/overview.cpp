@@ -1,4 +1,5 @@
 #include "base/text.h"
+#include "business/care/medication_timing.h"
 #include "business/care/patient_record.h"
 #include "business/care/vital_signs.h"
 #include "db/care_service_db.h"
@@ -19,6 +20,7 @@
 using namespace ui::kit;
 using namespace business::patient_record;
 using app_state::AppState;
+using business::medication_timing::day_of_plan;
 using models::patient::Patient;
 
 namespace ui::patient_detail {
@@ -57,7 +59,7 @@ Item medication_block(std::int64_t patient) {
   const auto plan = take(with_store(&db::medication_db::MedicationDb::get_by_patient, patient));
   return plan.empty() ? nothing
                       : section(fmt::format("Medikamente ({})", plan.size()),
-                                lines_of(medication_lines(plan, base::dates::today())));
+                                lines_of(medication_lines(plan, day_of_plan(base::dates::now()))));
 }
 
 Item wounds_block(std::int64_t patient) {

@@ -1,5 +1,6 @@
 #include "ui/pages/patient_detail/page.h"
 
+#include "business/care/medication_timing.h"
 #include "db/patient_db.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/new_day.h"
@@ -33,6 +34,7 @@ class RecordPage : public Page {
                      {"Kontakte", create_contacts_tab(state)},
                      {"Abwesenheiten", create_absences_tab(state)}})});
     refill_each_day(*this);
+    refill_each_day(*this, [] { return business::medication_timing::day_of_plan(base::dates::now()); });
   }
 
   void refill() override { tabs_.refill(); }
