@@ -249,8 +249,7 @@ void show_message(Gtk::Widget* owner, const std::string& title, const std::strin
 }
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
-  ask_which(owner, question.text, question.detail, {{question.no}, {question.yes, std::move(work)}},
-            question.amid_typing ? Amid::typing : Amid::nothing);
+  ask_which(owner, question.text, question.detail, {{question.no}, {question.yes, std::move(work)}}, question.amid);
 }
 
 void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
@@ -398,7 +397,7 @@ void FormWindow::accept() {
   try {
     base::take(store());
   } catch (Unconfirmed& open) {
-    open.question.amid_typing = true;  // whoever copies from paper has begun the next entry
+    open.question.amid = Amid::typing;  // whoever copies from paper has begun the next entry
     return ask(this, open.question, on(&FormWindow::accept_confirmed, open.question.text));
   } catch (const base::Failure& failure) {
     return finish(tl::unexpected(failure.error()));

@@ -30,26 +30,27 @@ void close_on_escape(Gtk::Window& window);
 void show_message(Gtk::Widget* owner, const std::string& title, const std::string& text = "",
                   const std::string& button = "OK", const sigc::slot<void()>& closed = {});
 
+// What a question may interrupt. Where somebody types on without looking up, the keyboard rests on its text, where
+// nothing typed is an answer. Once something was, Enter and Space press a button only after a second without any key.
+// Amid clicks, as where somebody ticks row after row, it takes no click until 1.5 seconds have passed without one.
+enum class Amid { nothing, typing, clicks };
+
 struct Question {
   std::string text;
   std::string detail = {};
   std::string yes = "OK";
   std::string no = "Cancel";
-  // For one that comes while somebody types on without looking up: the keyboard rests on its text, where nothing typed
-  // is an answer. Once something was, Enter and Space press a button only after a second without any key.
-  bool amid_typing = false;
+  Amid amid = Amid::nothing;
 };
 
 // The work is done only after "yes". For 0.7 seconds, no click is an answer: it was meant for what lies behind.
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work);
 // Where there is more to choose from. The first answer without work has the keyboard, or the first of all; Escape is
-// none. One that comes amid clicks, as where somebody ticks row after row, takes none until 1.5 seconds have passed
-// without any.
+// none.
 struct Answer {
   std::string text;
   sigc::slot<void()> work = {};
 };
-enum class Amid { nothing, typing, clicks };
 void ask_which(Gtk::Widget* owner, const std::string& question, const std::string& detail,
                const std::vector<Answer>& answers, Amid amid = Amid::nothing);
 // The question before something is deleted for good.

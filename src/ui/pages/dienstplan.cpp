@@ -133,7 +133,7 @@ class DienstplanPage : public Page {
     const std::string seen = shown == shown_.entries.end() ? "" : shown->notes;
     const sigc::slot<void()> work = on(&DienstplanPage::store, member, day, shift, note_.typed(), seen);
     if (!note_.trimmed().empty() || base::text::trim(seen).empty()) return work();
-    ask(this, {fmt::format("Notiz „{}“ wirklich löschen?", seen), "", "Ja", "Nein", true}, work);
+    ask(this, {fmt::format("Notiz „{}“ wirklich löschen?", seen), "", "Ja", "Nein", windows::Amid::typing}, work);
   }
 
   void store(std::int64_t member, base::dates::Date day, const std::string& shift, const std::string& note,

@@ -114,7 +114,7 @@ class VitalSignsPage : public Page {
                                patient_.patient() ? patient_.shown() : "jemand anderen"),
          .yes = "Ja",
          .no = "Nein",
-         .amid_typing = true},
+         .amid = windows::Amid::typing},
         on(&VitalSignsPage::hand_values_to, chosen));
   }
   void hand_values_to(std::int64_t patient) {

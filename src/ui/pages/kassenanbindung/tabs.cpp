@@ -115,7 +115,7 @@ class KanalTab : public FormTab {
     ask(this,
         {"Noch einen Kanal für diese Rechnung anlegen?",
          "Sie hat schon einen, und jeder Umschlag fordert den ganzen Betrag:\n" + *vorhanden,
-         "Noch einen Kanal anlegen", "Abbrechen", true},
+         "Noch einen Kanal anlegen", "Abbrechen", windows::Amid::typing},
         on(&KanalTab::eintragen, *rechnung, *stelle));
   }
 
