@@ -321,7 +321,7 @@ base::Result<> give(const Medication& medication, std::size_t slot, const std::s
     if (!chosen || doses.empty()) return {};
     return meanings_of(medication, chosen->pressed, chosen->at)
         .and_then([&](const std::vector<Meaning>& meanings) -> base::Result<> {
-          if (std::ranges::count(meanings, chosen->dose, &Meaning::dose) > 0) return {};
+          if (meanings == chosen->offered) return {};
           return refusal(doses.back());
         });
   };

@@ -68,6 +68,8 @@ struct Meaning {
   std::string dose;          // "Gestern Abend", "Zusätzliche Gabe", or "✓ Heute Morgen" where it is stored already
   std::size_t slot = 0;      // in which it is stored
   std::string why_not = "";  // says why nothing is to be stored
+
+  bool operator==(const Meaning&) const = default;
 };
 
 // On a planned dose that is open, and not more than two hours ahead, that alone. Else last evening's tick may have been
@@ -79,16 +81,16 @@ base::Result<std::vector<Meaning>> meanings_of(const Medication& medication, std
 // "28.12.2026 07:33 von Elif Demir"
 std::string when_and_by_whom(const MedicationAdministration& dose);
 
-// The meaning that was chosen for a press.
+// Among which meanings of a press one was chosen.
 struct Chosen {
-  std::string dose;
+  std::vector<Meaning> offered;
   std::size_t pressed = 0;
   base::dates::DateTime at;
 };
 
 // Records that the dose of that slot has been given, with what the plan said about it. Refused where the medicine is
 // not valid on the slot's day, and where somebody was quicker: with that dose, or with another one since the press,
-// which no longer stands for what was chosen.
+// which no longer has the meanings that were offered.
 base::Result<> give(const Medication& medication, std::size_t slot, const std::string& given_by,
                     Moment now = models::administration::this_moment(), const std::optional<Chosen>& chosen = {});
 

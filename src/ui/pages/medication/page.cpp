@@ -114,21 +114,22 @@ class MedicationPage : public Page {
     const auto now = base::dates::now();
     const auto meanings = meanings_of(medication, slot, now);
     if (!meanings) return tell_not_given(medication, meanings.error().text);
-    if (meanings->size() == 1) return store(medication, meanings->front(), slot, now);
+    const Chosen among{*meanings, slot, now};
+    if (meanings->size() == 1) return store(medication, meanings->front(), among);
     std::vector<windows::Answer> answers;
     for (const Meaning& meaning : *meanings)
-      answers.push_back({meaning.dose, on(&MedicationPage::store, medication, meaning, slot, now)});
+      answers.push_back({meaning.dose, on(&MedicationPage::store, medication, meaning, among)});
     answers.push_back({"Abbrechen"});
     windows::ask_which(this, "Welche Gabe war es?", medication.name_and_strength(), answers, windows::Amid::clicks);
   }
 
-  void store(const Medication& medication, const Meaning& meaning, std::size_t pressed, base::dates::DateTime at) {
+  void store(const Medication& medication, const Meaning& meaning, const Chosen& among) {
     if (!meaning.why_not.empty()) return show_message(this, "Es wurde nichts gespeichert.", meaning.why_not);
     const auto user = state_.get_current_user();
     // The question may have stood there until the next day began, and its answer would count for that.
-    const bool is_same_day = day_of(meaning.slot, at) == day_of(meaning.slot, base::dates::now());
+    const bool is_same_day = day_of(meaning.slot, among.at) == day_of(meaning.slot, base::dates::now());
     const auto given = is_same_day ? give(medication, meaning.slot, user ? user->display_name : "Aktueller Nutzer",
-                                          models::administration::this_moment(), Chosen{meaning.dose, pressed, at})
+                                          models::administration::this_moment(), among)
                                    : fail("Inzwischen hat ein neuer Tag begonnen.");
     show_others_plan();
     changed();
