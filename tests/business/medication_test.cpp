@@ -502,6 +502,33 @@ TEST_F(MedicationPlan, AnyTickSettlesADoseWhereThePlanLeavesOpenWhen) {
   EXPECT_EQ(due("07:01"), 1U) << "an extra dose is not the planned one";
 }
 
+TEST_F(MedicationPlan, AnAnswerHoldsOnlyWhileItsQuestionWouldBeTheSame) {
+  const Medication medicine = add({.patient_id = 1, .name = "A", .timing = "1-0-1"});
+  take(give(medicine, 2, "Anna", at("18:00") - date::days(1)));
+  const auto ask = [&](const char* time) { return Chosen{take(meanings_of(medicine, 1, at(time))), 1, at(time)}; };
+  const Chosen before = ask("12:00");
+  take(give(medicine, 0, "Elif", at("12:01")));
+  EXPECT_FALSE(give(medicine, 1, "Anna", at("12:02"), before)) << "it may be the dose that Elif has ticked";
+  EXPECT_TRUE(give(medicine, 1, "Anna", at("12:02"), ask("12:02")));
+}
+
+TEST_F(MedicationPlan, UntilFourLastNightsMedicinesStandFirst) {
+  for (const char* timing : {"0-0-0-1", "1-0-1"}) {
+    add({.patient_id = 1, .name = "neu", .timing = timing, .start_date = in_days(0)});
+    add({.patient_id = 1, .name = "alt", .timing = timing, .end_date = in_days(-1)});
+  }
+  add({.patient_id = 1, .name = "immer", .timing = "0-0-0-1"});
+  const auto sheet_after_midnight = [](std::chrono::minutes time) {
+    std::string names;
+    for (const SheetRow& row : take(sheet_of(1, in_days(0) + time)))
+      names += row.medication.name + (row.description.ends_with("[nicht aktiv]") ? "- " : " ");
+    return names;
+  };
+  for (const int minutes : {-1, 30, 239})
+    EXPECT_EQ(sheet_after_midnight(std::chrono::minutes(minutes)), "alt immer alt neu- neu- ") << minutes;
+  EXPECT_EQ(sheet_after_midnight(std::chrono::hours(4)), "immer neu neu alt- alt- ");
+}
+
 TEST_F(MedicationPlan, TheSheetSaysWhatWasPlannedAndWhenItWasLastGiven) {
   add({.patient_id = 1, .name = "A", .dosage = "5 mg", .end_date = in_days(-1)});
   add({.patient_id = 1, .name = "B", .dosage = "1/4 Tablette", .strength = "3 mg", .route = "oral", .notes = "PAUSE"});

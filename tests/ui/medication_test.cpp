@@ -309,6 +309,18 @@ TEST_F(MedicationPage, APressThatMayStandForSeveralDosesAsksWhichItWas) {
   EXPECT_EQ(marks(), "[✓][✓][✓]○");
 }
 
+TEST_F(MedicationPage, TheQuestionTakesNoClickOfWhoeverTicksOneRowAfterTheOther) {
+  support::WallClock::turn_to(12h);
+  add({.patient_id = 1, .name = "Ramipril", .timing = "1-0-0"});
+  open_plan();
+  support::Hand hand;
+  hand.click(*find("○", 2));
+  for (const auto begin = std::chrono::steady_clock::now(); std::chrono::steady_clock::now() < begin + 2s;)
+    for (const char* dose : {"Heute Morgen", "Zusätzliche Gabe"}) hand.click(dose);
+  EXPECT_TRUE(shows("Welche Gabe war es?"));
+  EXPECT_EQ(stored("count(*) FROM medication_administrations"), "0");
+}
+
 TEST_F(MedicationPage, AnAnswerStoresNothingWhereAColleagueWasQuicker) {
   support::WallClock::turn_to(12h);
   add({.patient_id = 1, .name = "Ramipril", .timing = "1x täglich"});
@@ -321,6 +333,29 @@ TEST_F(MedicationPage, AnAnswerStoresNothingWhereAColleagueWasQuicker) {
   click("OK");
   EXPECT_EQ(marks(), "[✓]○○○");
   EXPECT_EQ(stored("count(*) FROM medication_administrations"), "1");
+}
+
+TEST_F(MedicationPage, WhatStaysOpenOvernightTurnsToTheNewDayAtFour) {
+  support::WallClock::turn_to(3h);
+  add({.patient_id = 1, .name = "Insulin", .timing = "0-0-0-1", .end_date = base::dates::now() - 24h});
+  const auto turns_at_four = [&] {
+    support::WallClock::turn_to(3h);
+    state.refresh_current_page();
+    const bool is_valid = shows("Insulin  [bis ") && !shows("[nicht aktiv]");
+    support::WallClock::turn_to(4h);
+    return is_valid && until([] {
+             support::let_pass(10s);
+             return shows("[nicht aktiv]");
+           });
+  };
+  state.set_current_patient_id(1);
+  open("patient_detail");
+  click("Medikation");
+  EXPECT_TRUE(turns_at_four()) << "in the record's list of medicines";
+  click("Pflegeplan");
+  EXPECT_TRUE(turns_at_four()) << "in its overview";
+  open("medication");
+  EXPECT_TRUE(turns_at_four());
 }
 
 TEST_F(MedicationPage, LastNightsDoseDoesNotCountForTonight) {
