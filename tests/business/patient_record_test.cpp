@@ -46,6 +46,20 @@ TEST(PatientRecord, ListsEveryWoundOnceWithItsNewestEntry) {
   EXPECT_EQ(wound_title(entries[3]), "2026-12-24 · Dekubitus an Sakrum (nicht gemessen)");
 }
 
+TEST(PatientRecord, DoubtsAServicesDayOnlyWhereTheYearIsProbablyWrong) {
+  const struct {
+    date::year_month_day today, day;
+    const char* doubt;
+  } cases[] = {{2027_y / 1 / 5, 2027_y / 1 / 5, ""},
+               {2027_y / 1 / 5, 2027_y / 1 / 6, "Der 06.01.2027 liegt in der Zukunft."},
+               {2027_y / 1 / 5, 2026_y / 11 / 5, ""},
+               {2027_y / 1 / 5, 2026_y / 1 / 4, "Der 04.01.2026 liegt mehr als zwei Monate zurück."},
+               {2027_y / 2 / 28, 2026_y / 12 / 28, ""},
+               {2027_y / 2 / 28, 2026_y / 12 / 27, "Der 27.12.2026 liegt mehr als zwei Monate zurück."},
+               {2027_y / 4 / 30, 2027_y / 3 / 1, ""}};
+  for (const auto& [today, day, doubt] : cases) EXPECT_EQ(doubt_about(day, today).value_or(""), doubt) << today;
+}
+
 TEST(PatientRecord, NamesIntolerancesBesideAllergies) {
   const models::patient::Patient patient{.allergies = "Pollen", .intolerances = "Morphin"};
   EXPECT_EQ(medical_facts(patient), (Facts{{"Allergien", "Pollen"}, {"Intoleranzen", "Morphin"}}));

@@ -104,7 +104,8 @@ struct MainRoad : testing::Test {
     screen.click("Neuer Eintrag");
     screen.choose("Patient", "Änne Adam");
     fill({{"Datum (TT.MM.JJJJ)", day}, {"Art der Leistung", service}, {"Dauer (Minuten)", minutes}});
-    save(day);
+    press("Speichern", "Der " + day + " liegt mehr als zwei Monate zurück.", "Trotzdem speichern");
+    EXPECT_TRUE(screen.shows(day + " - "));
   }
 
   // 39 € + 45 × 0.83 €, and nothing of April.

@@ -28,6 +28,7 @@ struct ServicePages : testing::Test {
     screen.click("Speichern");
   }
 
+  const std::string today = base::dates::shown(base::dates::today());
   support::Screen screen;
   const app_state::AppState& state = screen.state;
   SQLite::Database database = screen.folder.database();
@@ -61,7 +62,6 @@ TEST_F(ServicePages, TakeAServiceFromTheCatalogueIntoTheDocumentation) {
             "0.8 1");
 
   state.navigate("docs");
-  const std::string today = base::dates::shown(base::dates::today());
   record(today, "große körperpflge", "30");
   EXPECT_TRUE(screen.shows("'große körperpflge' ist keine aktive Leistungsart."));
   screen.click("Zurück");
@@ -112,7 +112,16 @@ TEST_F(ServicePages, KeepAFormOpenUntilItsInputIsSound) {
   }
   EXPECT_EQ(value(database, "SELECT count(*) FROM care_services"), "0");
   record("1.3.2025", "", "5");
+  EXPECT_TRUE(screen.shows("Der 01.03.2025 liegt mehr als zwei Monate zurück."));
+  screen.click("Zurück");
+  screen.type("Datum (TT.MM.JJJJ)", "1.3.2999");
+  screen.click("Speichern");
+  EXPECT_TRUE(screen.shows("Der 01.03.2999 liegt in der Zukunft."));
   screen.click("Trotzdem speichern");
+  EXPECT_TRUE(screen.shows("Die Art der Leistung fehlt."));
+  screen.click("Zurück");
+  screen.type("Datum (TT.MM.JJJJ)", "1.3.2025");
+  for (const char* button : {"Speichern", "Trotzdem speichern", "Trotzdem speichern"}) screen.click(button);
   EXPECT_EQ(value(database, "SELECT service_date || duration_minutes FROM care_services"), "2025-03-015");
 }
 
@@ -120,24 +129,25 @@ TEST_F(ServicePages, AskForMinutesOnlyWhereTheyCostAndBeforeAnythingIsBilledPriv
   database.exec(R"(INSERT INTO service_types (name, category, lk_code) VALUES ('Baden', 'SGB XI', '1'),
       ('Betten', 'SGB XI', NULL), ('Einkaufen', 'Alle', NULL);
     INSERT INTO price_list (service_type_id, billing_category, flat_rate_per_visit, valid_from)
-      VALUES (3, 'Privat', 5, '2025-03-02'))");
+      VALUES (3, 'Privat', 5, date('now', 'localtime')))");
+  const std::string yesterday = base::dates::shown(base::dates::days_after(base::dates::today(), -1));
   state.navigate("docs");
-  record("1.3.2025", "Baden", "");
-  EXPECT_TRUE(screen.shows("01.03.2025 - Baden"));
+  record(yesterday, "Baden", "");
+  EXPECT_TRUE(screen.shows(yesterday + " - Baden"));
   for (const auto& [type, minutes] : {std::pair{"Betten", ""}, {"Betten", "0"}, {"Einkaufen", ""}}) {
-    record("1.3.2025", type, minutes);
+    record(yesterday, type, minutes);
     EXPECT_TRUE(screen.shows("Die Dauer fehlt. Diese Leistung wird nach Minuten berechnet.")) << type;
     screen.click("Abbrechen");
   }
-  record("2.3.2025", "einkaufen", "");
+  record(today, "einkaufen", "");
   EXPECT_TRUE(screen.shows("Die Leistung wird dem Patienten privat berechnet."));
   EXPECT_FALSE(screen.shows("keine aktive Leistungsart"));
   support::Hand hand;
   for (const char* key : {"Tab", "space"}) hand.key(key);
-  EXPECT_FALSE(screen.shows("02.03.2025 - Einkaufen")) << "they were meant for the next patient";
+  EXPECT_FALSE(screen.shows(today + " - Einkaufen")) << "they were meant for the next patient";
   screen.click("Speichern");
   screen.click("Trotzdem speichern");
-  EXPECT_TRUE(screen.shows("02.03.2025 - Einkaufen"));
+  EXPECT_TRUE(screen.shows(today + " - Einkaufen"));
 }
 
 TEST_F(ServicePages, PriceTheLeistungskomplexeByThePointValue) {
@@ -242,10 +252,10 @@ TEST_F(ServicePages, TheDocumentationFollowsThePatient) {
       "SELECT 'Ida', last_name, birth_date, created_at, updated_at FROM patients WHERE first_name = 'Eva'");
   screen.click("Neuer Eintrag");
   screen.choose("Patient", "Ida 1");
-  screen.type("Datum (TT.MM.JJJJ)", "6.3.2025");
+  screen.type("Datum (TT.MM.JJJJ)", today);
   screen.type("Dauer (Minuten)", "5");
   screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("06.03.2025 - "));
+  EXPECT_TRUE(screen.shows(today + " - "));
   EXPECT_FALSE(screen.shows("Baden"));
 }
 
@@ -263,7 +273,7 @@ TEST_F(ServicePages, SaySoWhenThePatientIsGone) {
   state.navigate("docs");
   screen.click("Neuer Eintrag");
   database.exec("DELETE FROM patients");
-  screen.type("Datum (TT.MM.JJJJ)", "6.3.2025");
+  screen.type("Datum (TT.MM.JJJJ)", today);
   screen.type("Dauer (Minuten)", "5");
   screen.click("Speichern");
   EXPECT_TRUE(screen.shows("Wozu dieser Eintrag gehört, wurde inzwischen gelöscht."));
@@ -272,12 +282,12 @@ TEST_F(ServicePages, SaySoWhenThePatientIsGone) {
 TEST_F(ServicePages, KeepTheInputWhileTheDatabaseIsLocked) {
   state.navigate("docs");
   SQLite::Transaction writing(database, SQLite::TransactionBehavior::IMMEDIATE);
-  record("6.3.2025", "Baden", "30");
+  record(today, "Baden", "30");
   EXPECT_TRUE(screen.shows("database is locked"));
   EXPECT_EQ(screen.typed("Art der Leistung"), "Baden");
   writing.commit();
   screen.click("Speichern");
-  EXPECT_TRUE(screen.shows("06.03.2025 - Baden"));
+  EXPECT_TRUE(screen.shows(today + " - Baden"));
 }
 
 TEST_F(ServicePages, DoNotTakePatientsThatCannotBeReadForNone) {
@@ -286,6 +296,6 @@ TEST_F(ServicePages, DoNotTakePatientsThatCannotBeReadForNone) {
   database.exec("DROP TABLE patients; CREATE VIEW patients AS SELECT * FROM nowhere");
   state.refresh_current_page();
   EXPECT_FALSE(screen.shows("Noch keine Leistungen dokumentiert."));
-  record("6.3.2025", "Baden", "30");
+  record(today, "Baden", "30");
   EXPECT_TRUE(screen.shows("Patienten nicht lesbar: "));
 }

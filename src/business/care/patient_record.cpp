@@ -149,6 +149,15 @@ Result<> check_insurer(const models::patient::Patient& read, const models::patie
                   found->by_name->name, found->by_name->ik_number, found->by_ik->ik_number, found->by_ik->name));
 }
 
+std::optional<std::string> doubt_about(Date service_day, Date today) {
+  const std::string day = base::dates::shown(service_day);
+  if (service_day > today) return fmt::format("Der {} liegt in der Zukunft.", day);
+  // On the last of April, this is the 30th of February: a day that is only compared need not exist.
+  const Date two_months_ago = today - date::months(2);
+  if (service_day < two_months_ago) return fmt::format("Der {} liegt mehr als zwei Monate zurück.", day);
+  return {};
+}
+
 Result<> record_absence(std::int64_t patient_id, std::string_view from, std::string_view to, const std::string& reason,
                         const std::string& note) {
   from = base::text::trim(from);

@@ -45,6 +45,10 @@ base::Result<std::vector<models::budget::Budget>> budgets_of_year(std::int64_t p
 // "150.00€ / 100.00€ (150%) Erschöpft"
 std::string budget_usage(const models::budget::Budget& budget);
 
+// What speaks against a service on that day. In January the old year is soon typed, and the service then stands where
+// nobody looks for it.
+std::optional<std::string> doubt_about(base::dates::Date service_day, base::dates::Date today);
+
 // Stores an absence between two typed days, or says what is wrong with them.
 base::Result<> record_absence(std::int64_t patient_id, std::string_view from, std::string_view to,
                               const std::string& reason, const std::string& note);

@@ -388,7 +388,7 @@ void FormWindow::add_page(const std::string& name, const std::string& title) {
 }
 
 void FormWindow::confirm(const Question& question) const {
-  if (question.text != confirmed_) throw Unconfirmed{question};
+  if (!confirmed_.contains(question.text)) throw Unconfirmed{question};
 }
 
 void FormWindow::accept() {
@@ -407,7 +407,7 @@ void FormWindow::accept() {
 }
 
 void FormWindow::accept_confirmed(const std::string& question) {
-  confirmed_ = question;
+  confirmed_.insert(question);
   accept();
 }
 

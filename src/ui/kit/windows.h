@@ -2,6 +2,7 @@
 
 #include <filesystem>
 #include <functional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -132,7 +133,7 @@ class FormWindow : public Dialog {
 
   // For `store`. The first leaves what may take longer than a tenth of a second to a worker; the form is locked
   // meanwhile, and closes once that succeeded. The second ends it with a question, unless that was answered with "yes",
-  // which stores.
+  // which goes on. Its text says what it is about, as an answer holds for as long as the form is open.
   void store_beside(std::function<base::Result<>()> work) { beside_ = std::move(work); }
   void confirm(const Question& question) const;
 
@@ -149,7 +150,7 @@ class FormWindow : public Dialog {
   void finish(const base::Result<>& stored);
 
   Gtk::Stack* pages_ = nullptr;
-  std::string confirmed_;
+  std::set<std::string> confirmed_;
   std::function<base::Result<>()> beside_;
   sigc::signal<void()> stored_;
 };

@@ -2,6 +2,7 @@
 
 #include "base/text.h"
 #include "business/billing/pricing.h"
+#include "business/care/patient_record.h"
 #include "db/care_service_db.h"
 #include "db/sis_db.h"
 #include "ui/kit/kit.h"
@@ -10,6 +11,7 @@
 
 using namespace ui::kit;
 using app_state::AppState;
+using business::patient_record::doubt_about;
 using db::care_service_db::CareService;
 using db::care_service_db::CareServiceDb;
 using ui::patient_drop_down::PatientDropDown;
@@ -40,6 +42,8 @@ class CareServiceForm : public FormWindow {
         .service_date = day, .service_type = kind.service_type, .billing_category = kind.billing_category};
     if (minutes < 1 && take(with_store(&business::pricing::Pricing::goes_by_minutes, service)))
       return fail("Die Dauer fehlt. Diese Leistung wird nach Minuten berechnet.");
+    if (const auto doubt = doubt_about(day, base::dates::today()))
+      confirm({*doubt, "", "Trotzdem speichern", "Zurück"});
     if (kind.for_every_payer) confirm({privately_billed, "", "Trotzdem speichern", "Zurück"});
     if (kind.unknown)
       confirm({service_type_.trimmed().empty()
