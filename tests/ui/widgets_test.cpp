@@ -255,11 +255,17 @@ TEST(NumberWithButtons, IsReadAsTypedOrNamedWithItsRange) {
                                                             {temperature, "395", no_temperature},
                                                             {temperature, "warm", no_temperature},
                                                             {temperature, "37½", no_temperature},
+                                                            {temperature, "39,5°C", 39.5},
+                                                            {temperature, "8p", no_temperature},
                                                             {pulse, "72/min", 72.0},
+                                                            {pulse, "72bpm", 72.0},
+                                                            {pulse, "8o", no_pulse},
+                                                            {pulse, "1oo /min", no_pulse},
                                                             {pulse, "7,8", no_pulse},
                                                             {pulse, "1.000", no_pulse},
                                                             {pulse, "135/125", no_pulse},
                                                             {pulse, "880", no_pulse},
+                                                            {hours, "24 h", 24.0},
                                                             {hours, "", no_hours}}) {
     field.set_text(typed);
     for (const bool left : {false, true}) {

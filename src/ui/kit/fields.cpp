@@ -257,6 +257,10 @@ std::optional<double> SpinField::read() const {
   if (std::any_of(unit.begin(), unit.end(),
                   [](gunichar sign) { return Glib::Unicode::isalnum(sign) && !Glib::Unicode::isalpha(sign); }))
     return std::nullopt;
+  // Nor are "8o", "1oo" and "8p" a number and its unit: a finger has slipped.
+  const auto word_end = std::find_if_not(unit.begin(), unit.end(), &Glib::Unicode::isalpha);
+  if (word_end != unit.begin() && std::all_of(unit.begin(), word_end, [&](gunichar sign) { return sign == unit[0]; }))
+    return std::nullopt;
   std::optional<double> number = base::numbers::parse_amount(digits);
   if (get_digits() == 0) number = base::numbers::parse<int>(digits);
   return number && *number >= least && *number <= most ? number : std::nullopt;
