@@ -66,6 +66,13 @@ TEST_F(PatientChooserTest, EnterLeadsToTheFirstFoundAndTheNextOneChoosesHer) {
   hand.pause();
   hand.key("Return");
   EXPECT_EQ(screen.state.get_current_patient_id(), 3);
+
+  hand.click("Patient");
+  hand.type("ida");
+  hand.key("Return");
+  EXPECT_EQ(screen.state.get_current_patient_id(), 3);
+  hand.key("Return");
+  EXPECT_EQ(screen.state.get_current_patient_id(), 2) << "at once, as she is the only one";
 }
 
 TEST_F(PatientChooserTest, MakesWidgetsOnlyForThePatientsInSight) {

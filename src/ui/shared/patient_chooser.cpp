@@ -4,6 +4,7 @@
 #include "ui/kit/keyboard.h"
 #include "ui/kit/kit.h"
 #include "ui/kit/labels.h"
+#include "ui/kit/presses.h"
 #include "ui/look/drawings.h"
 
 using namespace ui::kit;
@@ -20,7 +21,7 @@ class PatientChooser : public Gtk::Popover, public Handlers {
     Button& clear = button("", on(&PatientChooser::choose, 0));
     clear.set_child(*icons::icon_label(drawings::cross, 14, "#c8ccd4", "Kontext löschen"));
     search_.property_placeholder_text() = "Patient suchen …";
-    search_.signal_search_changed().connect(on(&PatientChooser::refill));
+    search_.signal_search_changed().connect(on(&PatientChooser::search));
     keyboard::intercept(search_, on(&PatientChooser::lead_to_first));
     search_.signal_stop_search().connect(sigc::mem_fun(*this, &PatientChooser::popdown));
     Gtk::Box& content = column({status_, clear, found_, search_});
@@ -48,8 +49,14 @@ class PatientChooser : public Gtk::Popover, public Handlers {
     search_.select_region(0, -1);
   }
 
+  // New cards would lose the keyboard that an Enter has led to one of them meanwhile.
+  void search() {
+    if (search_.get_text() != searched_) refill();
+  }
+
   void refill() {
-    found_.fill(with_store(&PatientDb::names, search_.get_text().raw()), "Keine Patienten gefunden.",
+    searched_ = search_.get_text();
+    found_.fill(with_store(&PatientDb::names, searched_.raw()), "Keine Patienten gefunden.",
                 "Patienten nicht lesbar: ");
     found_.scroll_to_top();
   }
@@ -59,6 +66,8 @@ class PatientChooser : public Gtk::Popover, public Handlers {
     if (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter) return false;
     refill();  // the search waits a moment after each letter
     if (!found_.records().empty()) utils::focus_in_place(found_);
+    // Who is the only one left is meant, however soon the next Enter comes.
+    if (found_.records().size() == 1) presses::lead_to(*get_root()->get_focus());
     return true;
   }
 
@@ -71,6 +80,7 @@ class PatientChooser : public Gtk::Popover, public Handlers {
   Label status_;
   CardList<PatientName> found_{on(&PatientChooser::card)};
   Gtk::SearchEntry search_;
+  Glib::ustring searched_;
 };
 
 }  // namespace
