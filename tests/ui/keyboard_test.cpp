@@ -210,17 +210,28 @@ TEST_F(Keyboard, GoesOnInThePageThatAKeyOpened) {
   EXPECT_TRUE(is_in(*pages.get_visible_child()));
 }
 
-TEST_F(Keyboard, ComesBackToAButtonWhoseRowWasLocked) {
+TEST_F(Keyboard, RestsBesideALockedButtonAndComesBackUnlessItWasLedElsewhere) {
   auto& dialog = ui::windows::open<Dialog>(nullptr, "Arbeit");
-  Button& pressed = button("Zweiter", {});
+  Button &menu = button("Menü", {}), &pressed = button("Zweiter", {}), &next = button("Weiter", {});
   Gtk::Box& buttons = row({button("Erster", {}), pressed});
-  dialog.add({buttons});
+  dialog.add({row({menu, buttons, next})});
   screen.settle();
-  pressed.grab_focus();
-  ui::background::run(
-      dialog, {{buttons}}, [] { return Result<>(); }, [](const Result<>&) {});
+  const auto work = [&] {
+    pressed.grab_focus();
+    ui::background::run(
+        dialog, {{buttons}}, [] { return Result<>(); }, [](const Result<>&) {});
+  };
+  work();
   screen.finish_work();
   EXPECT_TRUE(is_in(pressed));
+  work();
+  press(GDK_KEY_Tab);
+  EXPECT_TRUE(is_in(next));
+  screen.finish_work();
+  EXPECT_TRUE(is_in(next));
+  menu.grab_focus();
+  press(GDK_KEY_Tab);
+  EXPECT_TRUE(is_in(buttons)) << "where it rested, nothing can be pressed";
 }
 
 TEST_F(Keyboard, ChoosesInADropDownFromItsEntryOnWhereverTheMouseLies) {

@@ -10,6 +10,7 @@
 #include "base/http.h"
 #include "db/restore_stamp.h"
 #include "ui/kit/keyboard.h"
+#include "ui/kit/labels.h"
 
 namespace ui::background {
 namespace {
@@ -34,20 +35,33 @@ bool is_open(Gtk::Widget& owner) {
   return !window || window->get_visible();
 }
 
+// What is locked loses the keyboard, also a button in a locked row. From nowhere, the next Tab would lead to the menu,
+// so the keyboard rests on what is around until the job ends or somebody leads it on.
+void rest_beside(Gtk::Widget& locked, Job& job) {
+  Gtk::Root& root = *locked.get_root();
+  Gtk::Widget* focus = root.get_focus();
+  Gtk::Widget& around = *locked.get_parent();
+  const bool is_stop = around.get_focusable();
+  root.unset_focus();  // a locked text field would not hear of it, and blink on
+  if (!GTK_IS_WINDOW(around.gobj())) {
+    utils::rest_in_place(around);
+    gtk_widget_set_focus_child(around.gobj(), locked.gobj());  // else Tab would begin with the first in its row
+  }
+  job.ended.connect(sigc::track_object(
+      [focus, &around] {
+        const Gtk::Widget* now = focus->get_root() ? focus->get_root()->get_focus() : focus;
+        if (!now || now == &around) focus->grab_focus();
+      },
+      *focus));
+  job.ended.connect(sigc::track_object([&around, is_stop] { around.set_focusable(is_stop); }, around));
+}
+
 void show_busy(const Busy& busy, Job& job) {
   for (const kit::Item& item : busy.locked) {
     Gtk::Widget& widget = *item.widget;
-    Gtk::Widget* focus = keyboard::is_in(widget) ? widget.get_root()->get_focus() : nullptr;
-    if (focus) widget.get_root()->unset_focus();  // a locked text field would not hear of it, and blink on
-    widget.set_sensitive(false);
     job.ended.connect(sigc::track_object([&widget] { widget.set_sensitive(); }, widget));
-    // What is locked loses the keyboard, also a button in a locked row.
-    if (focus)
-      job.ended.connect(sigc::track_object(
-          [focus] {
-            if (focus->get_root() && !focus->get_root()->get_focus()) focus->grab_focus();
-          },
-          *focus));
+    if (keyboard::is_in(widget)) rest_beside(widget, job);
+    widget.set_sensitive(false);
   }
   if (!busy.progress.empty()) job.progressed.connect(busy.progress);
   if (!busy.status) return;
