@@ -50,6 +50,19 @@ TEST(FirstWindow, SaysWhereADamagedDatabaseWasPut) {
   EXPECT_TRUE(read);
 }
 
+TEST(MainWindow, OutlivesWhatEscapesAHandler) {
+  const support::DataFolder folder;
+  data_dir::init();
+  setenv("KX_AUTO_LOGIN", "admin", 1);
+  EXPECT_EQ(run([&] {
+              if (!Screen::shows("Abmelden")) return false;
+              Glib::signal_idle().connect_once([] { throw std::runtime_error("kaputt"); });
+              EXPECT_TRUE(Screen::until([] { return Screen::shows("Es meldet: kaputt"); }));
+              return true;
+            }),
+            0);
+}
+
 // Whoever copies the database alone would else lose what is newest.
 TEST(LastWindow, LeavesNothingInTheLog) {
   const support::DataFolder folder;
