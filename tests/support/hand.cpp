@@ -8,6 +8,7 @@
 #include "support/screen.h"
 
 // Last, since it makes macros of common words.
+#include <X11/XKBlib.h>
 #include <X11/Xutil.h>
 #include <X11/extensions/XTest.h>
 #include <gdk/x11/gdkx.h>
@@ -57,6 +58,14 @@ void stroke(guint key, bool down) {
   if (down) send(place.keycode, true);
 }
 
+int rung = 0;
+
+gboolean note_bell(GdkDisplay*, gpointer event, gpointer of_keyboard) {
+  const auto* heard = static_cast<const XkbAnyEvent*>(event);
+  if (heard->type == GPOINTER_TO_INT(of_keyboard) && heard->xkb_type == XkbBellNotify) ++rung;
+  return false;
+}
+
 }  // namespace
 
 Hand::Target::Target(const char* text) : widget(Screen::find(text)) {}
@@ -64,8 +73,14 @@ Hand::Target::Target(const char* text) : widget(Screen::find(text)) {}
 Hand::Hand() {
   Gtk::Settings::get_default()->property_gtk_double_click_time() = static_cast<int>(double_click_time.count());
   EXPECT_EQ(std::system("setxkbmap de"), 0);
+  int of_keyboard = 0;
+  XkbQueryExtension(server(), nullptr, &of_keyboard, nullptr, nullptr, nullptr);
+  XkbSelectEvents(server(), XkbUseCoreKbd, XkbBellNotifyMask, XkbBellNotifyMask);
+  g_signal_connect(gdk_display_get_default(), "xevent", G_CALLBACK(note_bell), GINT_TO_POINTER(of_keyboard));
   settle();
 }
+
+int Hand::bells() { return rung; }
 
 void Hand::click(const Target& target, unsigned button) {
   point_at(target);

@@ -46,6 +46,8 @@ class Hand {
   void key(const std::string& name, std::chrono::milliseconds held = {});  // as GDK names it: "Return", "ctrl+z"
   void type(const std::string& text);                                      // what a German keyboard has
 
+  static int bells();  // that have rung
+
   // Until what comes next is no part of a double click, nor of a key struck twice.
   void pause();
 

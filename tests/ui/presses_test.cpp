@@ -97,6 +97,45 @@ TEST(Presses, WorkAButtonAsOftenAsAPersonMeant) {
   }
 }
 
+TEST(Presses, OfKeysThatNoFieldTakesOnlyRingTheBell) {
+  Screen screen;
+  Hand hand;
+  auto& form = ui::windows::open<Form>();
+  Choice<int> choice({{1, "Eins"}, {2, "Zwei"}});
+  form.add({choice});
+  screen.settle();
+  const auto go_to = [](Gtk::Widget& widget) { widget.grab_focus(); };
+  Gtk::Widget& counting = *Screen::find("+");
+  go_to(counting);
+  hand.type("0511-ä");
+  EXPECT_EQ(hand.bells(), 6);
+  hand.pause();
+  for (const char* key : {"Return", "Tab", "shift+Tab", "space"}) hand.key(key);
+  EXPECT_EQ(hand.bells(), 8);
+  EXPECT_EQ(form.pressed, "") << "neither after a pause nor right behind another key";
+  hand.pause();
+  for (const char* key : {"Return", "Return"}) hand.key(key);
+  EXPECT_EQ(form.pressed, "++") << "by somebody who looks up";
+
+  hand.type("x");
+  hand.click("Weiter");
+  hand.key("Tab");
+  hand.key("Return");
+  EXPECT_EQ(form.pressed, "++n+");
+  hand.type("x");
+  go_to(form.name);
+  hand.type("y z");
+  go_to(counting);
+  hand.key("Return");
+  EXPECT_EQ(form.pressed, "++n++");
+  EXPECT_EQ(form.name.typed(), "y z");
+
+  go_to(*choice.get_first_child());
+  hand.type("z");
+  hand.key("ctrl+x");
+  EXPECT_EQ(hand.bells(), 10);
+}
+
 TEST(Presses, WorkAButtonBeforeTheNextKeyIsHeard) {
   Screen screen;
   Hand hand;

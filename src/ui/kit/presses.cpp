@@ -9,6 +9,7 @@
 
 #include "ui/kit/early_layout.h"
 #include "ui/kit/labels.h"
+#include "ui/kit/stray_keys.h"
 
 namespace ui::presses {
 namespace {
@@ -150,11 +151,14 @@ gboolean hear(GtkEventController* controller, GdkEvent* event, gpointer) {
   (type == GDK_BUTTON_PRESS ? last_press : last_key) = g_get_monotonic_time();
   if (type == GDK_BUTTON_PRESS) {
     is_pressed = true;
+    stray_keys::forget();
     return gdk_button_event_get_button(event) == GDK_BUTTON_PRIMARY && is_spare_click(click_of(event));
   }
   GtkWidget* around = gtk_event_controller_get_widget(controller);
   early_layout::lay_out(around);
-  return is_stroke && is_spare_stroke(key, gdk_event_get_time(event), gtk_root_get_focus(gtk_widget_get_root(around)));
+  GtkWidget* focus = gtk_root_get_focus(gtk_widget_get_root(around));
+  const bool is_stray = stray_keys::keep_back(event, is_stroke, focus ? focus : around);
+  return (is_stroke && is_spare_stroke(key, gdk_event_get_time(event), focus)) || is_stray;
 }
 
 // GTK shows the button pressed first, and works it once the key is let go. The next key may have come by then, for what

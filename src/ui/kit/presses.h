@@ -11,7 +11,7 @@ namespace ui::presses {
 // From now on, in this window: of a double click on a button, only the first press does something, and of a key held
 // down, only the first stroke. A menu that it opens stays open. Shortly after an Enter or Space, another works only a
 // button to which a person moved the keyboard. A key works a button when it goes down, and is heard of only once all
-// that is new has its place, however soon it comes.
+// that is new has its place, however soon it comes. One that was meant for a field works none (stray_keys.h).
 void watch(GtkWindow* window);
 
 // For a button that turns pages or counts: there, every press is meant. A "+" or "−" and GTK's own are known.
