@@ -17,6 +17,13 @@ Owned normalized(std::string_view text, GNormalizeMode mode) {
   return Owned(g_utf8_normalize(sound.data(), static_cast<gssize>(sound.size()), mode));
 }
 
+// To Unicode, these are letters of their own.
+std::string with_strokes_apart(std::string text) {
+  for (const auto& [letter, apart] : {std::pair("ı", "i\u0335"), {"ł", "l\u0335"}, {"đ", "d\u0335"}, {"ø", "o\u0335"}})
+    text = replace_all(std::move(text), letter, apart);
+  return text;
+}
+
 Owned folded(std::string_view text) { return Owned(g_utf8_casefold(normalized(text, G_NORMALIZE_ALL).get(), -1)); }
 
 bool starts_character(char byte) { return (static_cast<unsigned char>(byte) & 0xC0) != 0x80; }
@@ -80,13 +87,15 @@ std::string lower(std::string_view text) {
 
 std::string without_accents(std::string_view text) {
   std::string plain;
-  const Owned apart = normalized(text, G_NORMALIZE_DEFAULT);
-  for (const char *at = apart.get(), *next; *at; at = next) {
+  const std::string apart = with_strokes_apart(normalized(text, G_NORMALIZE_DEFAULT).get());
+  for (const char *at = apart.c_str(), *next; *at; at = next) {
     next = g_utf8_next_char(at);
     if (!g_unichar_ismark(g_utf8_get_char(at))) plain.append(at, next);
   }
   return plain;
 }
+
+std::string taken_apart(std::string_view text) { return with_strokes_apart(folded(text).get()); }
 
 std::string valid(std::string_view text) {
   const auto size = static_cast<gssize>(text.size());

@@ -19,8 +19,11 @@ bool same_letters(std::string_view left, std::string_view right);
 // The same, whatever blanks stand around the texts, and however many between two words.
 bool same_words(std::string_view left, std::string_view right);
 std::string lower(std::string_view text);
-// "Nguyen" for "Nguyễn" and "Muller" for "Müller", whether an accent is a part of its letter or a character of its own.
+// "Nguyen" for "Nguyễn" and "Pawlowski" for "Pawłowski", whether an accent is a part of its letter or a character of
+// its own.
 std::string without_accents(std::string_view text);
+// In small letters, each accent behind its letter and a character of its own.
+std::string taken_apart(std::string_view text);
 
 // The text as valid UTF-8, each unreadable byte replaced by U+FFFD.
 std::string valid(std::string_view text);

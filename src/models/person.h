@@ -24,10 +24,6 @@ inline constexpr auto listed_name = [](const auto& person) { return person.last_
 inline std::string letters(std::string_view name) {
   std::string small = base::text::without_accents(base::text::lower(name));
   for (const auto& [letter, plain] : {std::pair("ß", "ss"),
-                                      {"ı", "i"},
-                                      {"ł", "l"},
-                                      {"đ", "d"},
-                                      {"ø", "o"},
                                       {"’", "'"},
                                       {"´", "'"},
                                       {"`", "'"},

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/text.h"
 #include "support/hand.h"
 #include "support/screen.h"
 #include "ui/kit/enter.h"
@@ -241,19 +242,54 @@ TEST_F(Keyboard, ChoosesInADropDownFromItsEntryOnWhereverTheMouseLies) {
   auto& choice = make<Choice<int>>(entries);
   choice.select(700);
   dialog.add({choice});
+  choice.grab_focus();
+  support::Hand hand;
+  hand.key("Return+Down");  // which comes before the list is drawn
+  hand.key("Return");
+  EXPECT_EQ(choice.chosen(), 701);
+  choice.select(700);
   screen.click("700");
   ASSERT_TRUE(screen.until([&] { return dialog.get_focus() && dialog.get_focus()->get_prev_sibling(); }));
   Gtk::Widget* row = dialog.get_focus();
   // What the mouse does to the row under it.
   gtk_widget_activate_action(row->get_prev_sibling()->gobj(), "listitem.select", "(bb)", false, false);
   row->get_next_sibling()->grab_focus();
-  support::Hand hand;
   hand.key("Return");
   EXPECT_EQ(choice.chosen(), 701);
   hand.pause();
-  hand.key("Return+Down");  // which comes before the list is drawn
+  hand.key("Return+Down");
   hand.key("Return");
   EXPECT_EQ(choice.chosen(), 702);
+}
+
+TEST_F(Keyboard, LettersChooseInADropDownWhatTheyFitAlone) {
+  support::Hand hand;
+  auto& dialog = ui::windows::open<Dialog>(nullptr, "Auswahl");
+  auto& patient = make<Choice<std::string>>(choices_of(
+      {"-- Bitte wählen --", "Erna Brandt (ID 2)", "Gerda Brandt (ID 3)", "Otto Köhler (ID 4)", "Otto Meyer (ID 5)"}));
+  auto& before = make<TextField>("Vorher");
+  auto& after = make<TextField>("Nachher");
+  dialog.add({before, patient, after});
+  const auto type = [&](const char* letters, const char* keys) {
+    hand.type(letters);
+    for (const std::string& key : base::text::split(keys, ' ')) hand.key(key);
+    return patient.text();
+  };
+  patient.grab_focus();
+  EXPECT_EQ(type("gerda", "Tab"), "Gerda Brandt (ID 3)");
+  EXPECT_TRUE(is_in(after));
+  hand.key("shift+Tab");
+  // Two fit, and then none: the list stays open and hears on.
+  EXPECT_EQ(type("Otto", "Tab Return"), "Gerda Brandt (ID 3)");
+  EXPECT_EQ(type("5", "Tab"), "Gerda Brandt (ID 3)");
+  EXPECT_TRUE(is_in(patient));
+  hand.key("BackSpace");
+  EXPECT_EQ(type(" kö", "shift+Tab"), "Otto Köhler (ID 4)");
+  EXPECT_TRUE(is_in(before));
+  hand.key("Tab");
+  EXPECT_EQ(type("e", "Escape"), "Otto Köhler (ID 4)");
+  EXPECT_EQ(type("b", "Down Return"), "Erna Brandt (ID 2)");  // the arrow goes on from the first entry with a "B"
+  EXPECT_EQ(type("ger", "BackSpace BackSpace BackSpace Return"), "Erna Brandt (ID 2)");
 }
 
 TEST_F(Keyboard, TabChoosesNeitherAnAccountNorAProfileOnItsWay) {

@@ -6,7 +6,7 @@
 
 #include "base/numbers.h"
 #include "base/text.h"
-#include "ui/kit/enter.h"
+#include "ui/kit/choose_by_keys.h"
 #include "ui/kit/keyboard.h"
 #include "ui/kit/labels.h"
 
@@ -360,39 +360,6 @@ Gtk::Widget* rows_in(Gtk::Widget& widget) {
   return nullptr;
 }
 
-void focus_row(Gtk::Widget& rows, guint place) {
-  gtk_widget_activate_action(rows.gobj(), "list.scroll-to-item", "u", place);
-  gtk_widget_activate_action(rows.gobj(), "list.select-item", "(ubb)", place, false, false);
-  for (Gtk::Widget* row = rows.get_first_child(); row; row = row->get_next_sibling())
-    if ((row->get_state_flags() & Gtk::StateFlags::SELECTED) != Gtk::StateFlags()) row->grab_focus();
-}
-
-// The arrow keys start from the chosen entry, and Enter takes the one that they led to. GTK would start at the top, and
-// take the one on which the mouse happens to lie.
-void choose_by_keys(Gtk::DropDown& drop_down) {
-  Gtk::Widget& list = *drop_down.get_last_child();
-  const auto begins = std::make_shared<bool>();
-  const auto lead_to_chosen = [&drop_down, &list, begins] {
-    Gtk::Widget* rows = rows_in(list);
-    const bool laid_out = rows && rows->get_height() > 0;  // before that, it would scroll into the void
-    if (laid_out && std::exchange(*begins, false) && rows->get_mapped()) focus_row(*rows, drop_down.get_selected());
-    return !laid_out;
-  };
-  list.signal_show().connect([&drop_down, &list, begins, lead_to_chosen] {
-    *begins = drop_down.get_selected() != GTK_INVALID_LIST_POSITION;
-    if (Gtk::Widget* rows = rows_in(list))
-      rows->add_tick_callback([lead_to_chosen](const Glib::RefPtr<Gdk::FrameClock>&) { return lead_to_chosen(); });
-  });
-  keyboard::intercept(list, [&drop_down, &list, lead_to_chosen](guint key) {
-    lead_to_chosen();  // the first key may come before the list is drawn
-    Gtk::Widget* row = list.get_root()->get_focus();
-    if (!row || (key != GDK_KEY_Return && key != GDK_KEY_KP_Enter)) return false;
-    gtk_widget_activate_action(row->gobj(), "listitem.select", "(bb)", false, false);
-    lead_on_from(drop_down);
-    return false;
-  });
-}
-
 }  // namespace
 
 ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
@@ -428,9 +395,12 @@ ChoiceOfTexts::ChoiceOfTexts() : Gtk::DropDown(std::vector<Glib::ustring>()) {
         },
         *this));
     rows->set_model({});
+    choose_by_keys(*this, *rows, [this](const std::string& letters) {
+      const auto meant = base::entries::meant_by(letters, texts_);
+      if (meant) list_until(meant->place);
+      return meant;
+    });
   }
-
-  choose_by_keys(*this);
 
   property_selected().signal_changed().connect([this] {
     // GTK may tell of other entries only afterwards, when the selection is the known one again.
@@ -454,10 +424,14 @@ void ChoiceOfTexts::show_texts(std::vector<std::string> texts, std::size_t selec
 
 void ChoiceOfTexts::select_place(std::size_t place) {
   setting_ = true;
-  while (place >= get_model()->get_n_items() && list_portion(*this, texts_, get_model()->get_n_items())) continue;
+  list_until(place);
   if (place < texts_.size()) set_selected(static_cast<guint>(place));
   known_ = get_selected();
   setting_ = false;
+}
+
+void ChoiceOfTexts::list_until(std::size_t place) {
+  while (place >= get_model()->get_n_items() && list_portion(*this, texts_, get_model()->get_n_items())) continue;
 }
 
 Choices<std::string> choices_of(const std::vector<std::string>& texts) {

@@ -215,6 +215,8 @@ class ChoiceOfTexts : public Gtk::DropDown, public Named {
   sigc::signal<void()> chosen_;
 
  private:
+  void list_until(std::size_t place);
+
   std::vector<std::string> texts_;
   guint known_ = GTK_INVALID_LIST_POSITION;
   bool setting_ = false;
