@@ -69,6 +69,11 @@ bool AppState::may_open(const std::string& page) const {
          business::auth::user_can_access_sidebar(*cells_->current_user, menu_key_of(page));
 }
 
+bool AppState::shows_management() const {
+  const Gtk::Stack* stack = cells_->stack.get();
+  return stack && business::auth::is_for_management(menu_key_of(stack->get_visible_child_name()));
+}
+
 void AppState::navigate(const std::string& page) const {
   if (!ui::standing::allows(ui::standing::Step::open_page)) return;
   Gtk::Stack* stack = cells_->stack.get();

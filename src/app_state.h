@@ -57,6 +57,8 @@ class AppState {
 
   // Whether the logged-in user may see that page. With nobody logged in, everybody may see everything.
   bool may_open(const std::string& page) const;
+  // Whether the page in front is one of those for the management.
+  bool shows_management() const;
   // Shows a page of the main window: the one door, whatever button leads to it. One that is in front already is read
   // anew. Does nothing where `may_open` says no.
   void navigate(const std::string& page) const;

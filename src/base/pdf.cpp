@@ -99,16 +99,18 @@ void Document::text_within(Font font, double x, double right, double y, std::str
   canvas_->show_at(x, y);
 }
 
-void Document::text_cut(Font font, double x, double right, double y, std::string_view line, double least) {
+void Document::text_cut(Font font, double x, double right, double y, std::string_view line, double least,
+                        std::string_view end) {
   const double room = right - x;
-  if (canvas_->lay_out(font, line) * least / font.points <= room) return text_within(font, x, right, y, line);
+  const std::string whole = std::string(line).append(end), rest = std::string("…").append(end);
+  if (canvas_->lay_out(font, whole) * least / font.points <= room) return text_within(font, x, right, y, whole);
   font.points = least;
-  const double end = room - canvas_->lay_out(font, "…");
+  const double cut = room - canvas_->lay_out(font, rest);
   canvas_->lay_out(font, line);
   int fitting = 0, trailing = 0;
   pango_layout_line_x_to_index(pango_layout_get_line_readonly(canvas_->layout, 0),
-                               pango_units_from_double(end * points_per_mm), &fitting, &trailing);
-  text(font, x, y, std::string(pango_layout_get_text(canvas_->layout), static_cast<std::size_t>(fitting)) + "…");
+                               pango_units_from_double(cut * points_per_mm), &fitting, &trailing);
+  text(font, x, y, std::string(pango_layout_get_text(canvas_->layout), static_cast<std::size_t>(fitting)) + rest);
 }
 
 void Document::rule(double left, double right, double y, Pen pen) {

@@ -36,8 +36,9 @@ class Document {
   void text(Font font, double x, double y, std::string_view line);
   // The same, in smaller type where it would reach beyond `right`.
   void text_within(Font font, double x, double right, double y, std::string_view line);
-  // The same, but no smaller than `least` points: what is still too long ends with "…".
-  void text_cut(Font font, double x, double right, double y, std::string_view line, double least);
+  // The same, but no smaller than `least` points: what is still too long ends with "…", and `end` behind it.
+  void text_cut(Font font, double x, double right, double y, std::string_view line, double least,
+                std::string_view end = {});
   void rule(double left, double right, double y, Pen pen = {});
   void next_page();
 

@@ -52,6 +52,12 @@ class Namesakes {
   std::string told_apart(const std::string& name, std::int64_t id) const {
     return ids_.contains(id) ? fmt::format("{} (#{})", name, id) : name;
   }
+  // Where the name ends in such a text, for those who must shorten it and keep the number.
+  static std::size_t end_of_name(std::string_view told) {
+    const std::size_t number = told.rfind(" (#");
+    if (number == told.npos || !told.ends_with(')')) return told.size();
+    return told.find_first_not_of("0123456789", number + 3) == told.size() - 1 ? number : told.size();
+  }
 
  private:
   std::set<std::int64_t> ids_;

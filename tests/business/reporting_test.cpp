@@ -134,6 +134,9 @@ TEST_F(Reports, CutWhatWouldBeTooSmallToRead) {
   EXPECT_NE(text.find(std::string(60, 'b')), text.npos) << text;
   EXPECT_EQ(text.find(std::string(80, 'b')), text.npos) << text;
   EXPECT_NE(text.find("b…"), text.npos) << text;
+  report.rows = {{"1", std::string(120, 'c') + " (#102)"}};
+  ASSERT_TRUE(ReportEngine::export_to_file(report, ReportFormat::Pdf, practice.path() / "b.pdf"));
+  EXPECT_NE(support::pdf_text(practice.path() / "b.pdf").find("c… (#102)"), text.npos) << "tells two of a name apart";
 }
 
 TEST(ReportPreview, SaysHowManyRowsItLeavesOut) {

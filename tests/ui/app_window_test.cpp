@@ -6,6 +6,7 @@
 
 #include <gtest/gtest.h>
 
+#include "base/files.h"
 #include "business/admin/backup.h"
 #include "support/hand.h"
 #include "support/invoices.h"
@@ -161,7 +162,7 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
   tables.run("UPDATE invoices SET status = iif(id = 1, 'erstellt', 'gesendet')");
   const auto stored = [&] {
     return tables.rows("SELECT COUNT(*), group_concat(sync_token IS NULL) FROM users") +
-           tables.rows("SELECT group_concat(status) FROM invoices");
+           tables.rows("SELECT group_concat(status) FROM invoices") + tables.rows("SELECT COUNT(*) FROM app_settings");
   };
   const std::string before = stored();
   const auto open = [&](const char* page, std::initializer_list<const char*> clicks) {
@@ -176,11 +177,30 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
     screen.type("Anzeigename:", "Neu");
     screen.click("Anlegen");
   };
+  const std::string file = screen.folder.path() / "export.json";
+  base::take(base::files::write(file, "{}"));
+  const auto choose = [&] {
+    open("data_import", {"JSON-Datei auswählen"})();
+    screen.choose_file(file);
+    screen.finish_work();
+  };
+  const auto report = [&] {
+    screen.type("Empfänger-Telematik-ID (z.B. Arztpraxis)", "praxis");
+    screen.type("Patienten-ID (z.B. 1, 2, 3…)", "1");
+    screen.click("Pflegebericht senden");
+  };
   const std::function<void()> steps[][2] = {
       {[] {}, [&] { screen.state.navigate("backup"); }},
       {open("user_admin", {"Neuen Benutzer anlegen"}), create},
       {open("user_admin", {"Bearbeiten"}), [&] { screen.click("Token entfernen"); }},
       {open("data_export", {}), [&] { screen.click("Export starten"); }},
+      {choose, [&] { screen.click("Import starten"); }},
+      {open("settings", {}),
+       [&] {
+         screen.type("BIC:", "BYLADEM1001");
+         screen.click("Einstellungen speichern");
+       }},
+      {open("ti", {"KIM (Kommunikation)"}), report},
       {open("billing", {}), [&] { screen.click("Neue Rechnung erstellen"); }},
       {open("billing", {"Eva Ahorn"}), [&] { screen.click("Als gesendet markieren"); }},
       {open("billing", {"Eva Zeder", "Als bezahlt markieren"}), [&] { screen.click("Markieren"); }},
@@ -199,27 +219,46 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
     screen.folder.database().exec("UPDATE users SET is_active = 1");
   }
 
+  // Whoever is no administrator any more has lost those pages, but nothing that was typed elsewhere.
+  const auto demote = [&] { screen.folder.database().exec("DELETE FROM user_roles WHERE user_id = 1"); };
+  const auto expect_told = [&] {
+    EXPECT_TRUE(screen.until([&] { return screen.shows("Die Rollen Ihres Kontos wurden geändert."); }));
+    screen.click("OK");
+  };
   start();
-  screen.folder.database().exec("DELETE FROM user_roles WHERE user_id = 1");
+  open("user_admin", {"Neuen Benutzer anlegen"})();
+  demote();
+  create();
+  expect_told();
+  EXPECT_EQ(stored(), before);
+  window().close();
+  screen.folder.database().exec("INSERT INTO user_roles SELECT 1, id FROM roles WHERE name = 'admin'");
+  start();
+  open("payer", {"Neuer Eintrag"})();
+  demote();
+  screen.type("Name:", "AOK");
+  screen.type("IK-Nummer:", "182114819");
+  screen.click("Speichern");
+  EXPECT_EQ(tables.rows("SELECT name FROM payers"), "AOK");
   screen.state.navigate("backup");
-  EXPECT_TRUE(screen.until([&] { return screen.shows("Die Rollen Ihres Kontos wurden geändert."); }));
+  expect_told();
 }
 
 TEST_F(AppWindow, StoresNothingAfterSomebodyElsesRestore) {
   const auto backup = base::take(business::backup::BackupManager::create_backup(""));
   SQLite::Database database = screen.folder.database();
   start();
-  screen.state.navigate("settings");
+  screen.state.navigate("ti");
   screen.settle();
-  screen.type("BIC:", "BYLADEM1001");
+  screen.type("Telematik-ID:", "3-1");
   std::thread([&] { base::take(business::backup::BackupManager::restore_backup(backup)); }).join();
-  screen.click("Einstellungen speichern");
+  screen.click("Konfiguration speichern");
   const char* const restored = "Diese Fenster zeigen noch die Daten von vorher";
   ASSERT_TRUE(screen.until([&] { return screen.shows(restored); }));
-  EXPECT_EQ(support::value(database, "SELECT value FROM app_settings WHERE key = 'company_bic'"), "NULL");
+  EXPECT_EQ(support::value(database, "SELECT telematik_id FROM ti_config"), "");
   screen.click("Zurück");
   screen.click("OK");  // the page's own message
-  EXPECT_EQ(screen.typed("BIC:"), "BYLADEM1001");
+  EXPECT_EQ(screen.typed("Telematik-ID:"), "3-1");
   screen.state.navigate("tasks");
   ASSERT_TRUE(screen.until([&] { return screen.shows(restored); }));
   screen.click("Neu anmelden");

@@ -390,6 +390,31 @@ TEST(Photo, IsReadOnlyWhereThatIsSureToEnd) {
   }
 }
 
+TEST(ListPhoto, IsReadAfterThoseBeforeItAndOnlyWhileItIsShown) {
+  const support::Screen screen;
+  const auto file = [&](const char* name) { return (screen.folder.path() / name).string(); };
+  const auto write = [&](const char* name) { base::take(base::files::write(file(name), "P5 3 1 255\n   ")); };
+  const auto is_read = [](const ListPhoto& photo) { return photo.get_paintable()->get_intrinsic_height() == 16; };
+  write("gone"), write("first"), write("hidden");
+  base::take(base::files::write(file("broken"), "no picture"));
+  auto& gone = make<ListPhoto>(48, file("gone"));
+  ListPhoto broken(48, file("broken")), first(48, file("first")), hidden(48, file("hidden")), last(48, file("last"));
+  first.property_paintable().signal_changed().connect([&] {
+    if (is_read(first)) write("last");  // if that had been begun before, it would have found nothing
+  });
+  Gtk::Box& list = column({gone, broken, first, hidden, last});
+  Gtk::Window window;
+  window.set_child(list);
+  window.present();
+  list.remove(gone);  // while it is read
+  hidden.set_visible(false);
+  EXPECT_TRUE(screen.until([&] { return is_read(last); })) << last.get_tooltip_text();
+  EXPECT_TRUE(broken.get_has_tooltip());
+  EXPECT_FALSE(is_read(hidden));
+  hidden.set_visible();
+  EXPECT_TRUE(screen.until([&] { return is_read(hidden); }));
+}
+
 TEST(LongChoice, KeepsAChoiceFarDownAndListsEverythingAfterAWhile) {
   support::Screen screen;
   ui::kit::Choices<int> many;

@@ -40,10 +40,12 @@ bool user_has_role_name(const models::user::User& user, std::string_view role_na
 
 bool is_admin(const models::user::User& user) { return user_has_role_name(user, "admin"); }
 
+bool is_for_management(std::string_view menu_key) { return contains(for_management, menu_key); }
+
 bool user_can_access_sidebar(const models::user::User& user, std::string_view menu_key) {
   if (is_admin(user)) return true;
   if (user_has_role_name(user, "gast")) return contains(open_to_guests, menu_key);
-  return !contains(for_management, menu_key) || user_has_role_name(user, "leitung");
+  return !is_for_management(menu_key) || user_has_role_name(user, "leitung");
 }
 
 std::string generate_user_sync_token() { return models::sync_token::for_user(); }

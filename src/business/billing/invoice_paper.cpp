@@ -10,7 +10,9 @@ namespace {
 
 using base::pdf::sans;
 
+constexpr double top_of_next = 268.5;  // of every sheet but the first
 constexpr double footer_rule = 20;
+constexpr double heads_height = 9;
 constexpr double row_height = 4.5;
 
 // Whether minutes times rate is what the line asks for. It is not where the price is a flat one or goes by points.
@@ -38,6 +40,10 @@ double Paper::items(const Table& table, double y) {
   y = heads(table, y);
   for (const auto& item : invoice_.items) {
     const auto lines = document_.wrap(sans(9), minutes - name - 3, item.service_type);
+    // A name that has room on one sheet stands on one.
+    const double below_first = row_height * static_cast<double>(lines.size() - 1);
+    if (y - below_first < table.lowest_row && top_of_next - heads_height - below_first >= table.lowest_row)
+      y = heads(table, turn_over(y));
     for (const std::string& line : lines) {
       if (y < table.lowest_row) y = heads(table, turn_over(y));
       document_.text(sans(9), name, y, line);
@@ -83,7 +89,7 @@ double Paper::heads(const Table& table, double y) {
   for (std::size_t column = 0; column < table.heads.size(); ++column)
     document_.text(table.head_font, table.columns[column], y, table.heads[column]);
   rule(y - 5);
-  return y - 9;
+  return y - heads_height;
 }
 
 double Paper::turn_over(double y) {
@@ -92,7 +98,7 @@ double Paper::turn_over(double y) {
   footer();
   // A loose sheet says where it belongs.
   text(sans(8), 278, fmt::format("Rechnung {} - Seite {}", invoice_.shown_number(), ++sheet_));
-  return 268.5;
+  return top_of_next;
 }
 
 }  // namespace business::invoice_paper

@@ -25,6 +25,7 @@ using db::budget_db::BudgetDb;
 using db::invoice_db::Invoice;
 using db::invoice_db::InvoiceDb;
 using db::patient_db::PatientDb;
+using models::person::Namesakes;
 using models::report::ReportType;
 
 namespace business::reporting {
@@ -173,7 +174,8 @@ Result<std::string> pdf_of(const ReportData& report) {
   const auto draw_row = [&](base::pdf::Font font, double y, const std::vector<std::string>& cells) {
     const double width = (right - left) / static_cast<double>(report.headers.size());
     for (double x = left; const std::string& cell : cells) {
-      page.text_cut(font, x, x + width - 1, y, cell, 6);
+      const std::size_t number = Namesakes::end_of_name(cell);
+      page.text_cut(font, x, x + width - 1, y, cell.substr(0, number), 6, cell.substr(number));
       x += width;
     }
   };

@@ -41,6 +41,14 @@ bool begins_with_oid(const std::vector<DerElement>& elements, std::string_view d
   return !elements.empty() && elements[0].spanne == der_oid(dotted);
 }
 
+// The first or the second of the two times between which it is valid.
+std::optional<date::sys_seconds> limit(std::string_view certificate, std::size_t place) {
+  const auto times = inside(certificate, validity);
+  const auto time = place < times.size() ? gkv::cms_sign::zeit_aus_der(times[place]) : std::nullopt;
+  if (!time) return std::nullopt;
+  return date::sys_seconds(time->time_since_epoch());
+}
+
 bool certifies(std::string_view certificate, const RsaPublicKey& key) {
   const auto info = inside(certificate, public_key_info);
   if (info.size() != 2 || !begins_with_oid(inside(certificate, info[0]), oid::rsa_encryption) ||
@@ -91,18 +99,21 @@ std::optional<std::string> KimSigningIdentity::subject_cn() const {
   return std::nullopt;
 }
 
-std::optional<date::sys_seconds> KimSigningIdentity::not_after() const {
-  const auto times = inside(certificate_der_, validity);
-  const auto end = times.empty() ? std::nullopt : gkv::cms_sign::zeit_aus_der(times.back());
-  if (!end) return std::nullopt;
-  return date::sys_seconds(end->time_since_epoch());
-}
+std::optional<date::sys_seconds> KimSigningIdentity::not_after() const { return limit(certificate_der_, 1); }
 
 Result<> KimSigningIdentity::check_end(base::dates::Instant now) const {
-  const auto end = not_after();
-  if (!end || *end >= std::chrono::floor<std::chrono::seconds>(now)) return {};
-  return base::fail(fmt::format("KIM-QES: QES ABGELAUFEN am {} (CN: {}) — neues Zertifikat nötig",
-                                base::dates::shown(base::dates::day_of(*end)), subject_cn().value_or("?")));
+  using base::dates::day_of, base::dates::shown;
+  const auto begin = limit(certificate_der_, 0), end = not_after();
+  const auto second = std::chrono::floor<std::chrono::seconds>(now);
+  // Many begin at midnight, which is still the day before in UTC.
+  if (begin && second < *begin)
+    return base::fail(fmt::format("KIM-QES: QES gilt erst ab {} (CN: {})",
+                                  shown(day_of(base::dates::local(begin->time_since_epoch().count()))),
+                                  subject_cn().value_or("?")));
+  if (end && second > *end)
+    return base::fail(fmt::format("KIM-QES: QES ABGELAUFEN am {} (CN: {}) — neues Zertifikat nötig",
+                                  shown(day_of(*end)), subject_cn().value_or("?")));
+  return {};
 }
 
 Result<kim::KimSignature> KimSigningIdentity::sign(std::string_view content) const {

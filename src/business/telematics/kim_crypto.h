@@ -31,7 +31,7 @@ class KimSigningIdentity {
   std::optional<std::string> subject_cn() const;
   std::optional<date::sys_seconds> not_after() const;
 
-  // An error once the certificate has ended: nobody would accept what it signs.
+  // An error once the certificate has ended, and until it begins: nobody would accept what it signs.
   Result<> check_end(base::dates::Instant now = base::dates::now_utc()) const;
 
   // CMS SignedData with the content inside. The same content always gets the same signature.

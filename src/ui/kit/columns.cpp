@@ -3,6 +3,14 @@
 namespace ui::kit {
 namespace {
 
+// Through Pango itself: the C++ `get_metrics` never frees what it returns.
+int letter_width(Pango::Context& context) {
+  PangoFontMetrics* metrics = pango_context_get_metrics(context.gobj(), nullptr, nullptr);
+  const int width = pango_font_metrics_get_approximate_char_width(metrics);
+  pango_font_metrics_unref(metrics);
+  return width;
+}
+
 // As wide as its column, whatever it says: a label would rather grow than wrap, and push its neighbours aside.
 class Cell : public Label {
  public:
@@ -15,8 +23,7 @@ class Cell : public Label {
  private:
   void measure_vfunc(Gtk::Orientation orientation, int for_size, int& least, int& natural, int& least_baseline,
                      int& natural_baseline) const override {
-    const auto context = const_cast<Cell*>(this)->get_pango_context();
-    const int letter = context->get_metrics(context->get_font_description()).get_approximate_char_width();
+    const int letter = letter_width(*const_cast<Cell*>(this)->get_pango_context());
     const int width = PANGO_PIXELS_CEIL(letter * column_.characters + letter / 2);  // letters stand on whole pixels
     if (orientation == Gtk::Orientation::VERTICAL)
       return Gtk::Label::measure_vfunc(orientation, for_size < 0 ? width : for_size, least, natural, least_baseline,

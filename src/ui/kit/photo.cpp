@@ -3,7 +3,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <deque>
 #include <fstream>
+#include <utility>
 
 #include "base/files.h"
 #include "ui/kit/background.h"
@@ -79,6 +81,21 @@ Picture read_upright(const std::string& file, int size) {
   return picture->apply_embedded_orientation();
 }
 
+// The photos of lists. Only the main thread knows them.
+std::deque<sigc::slot<void()>> waiting;
+std::weak_ptr<void> being_read;
+
+void read_next() {
+  while (being_read.expired() && !waiting.empty()) {
+    const auto take_turn = std::move(waiting.front());
+    waiting.pop_front();
+    take_turn();
+  }
+}
+
+// Not the next one at once, or the end of the program would wait for them all.
+void end_turn(void*) { Glib::signal_idle().connect_once(sigc::ptr_fun(read_next), Glib::PRIORITY_DEFAULT); }
+
 }  // namespace
 
 Photo::Photo(int size, const std::string& file) {
@@ -86,14 +103,14 @@ Photo::Photo(int size, const std::string& file) {
   show_file(file);
 }
 
-void Photo::show_file(const std::string& file) {
+void Photo::show_file(const std::string& file, std::shared_ptr<void> until_read) {
   file_ = file;
   set(icons::icon_texture(no_photo, get_pixel_size(), "#9aa0a8"));
   set_has_tooltip(false);
   if (file.empty()) return;
   background::run(
       *this, [file, size = get_pixel_size()] { return read_upright(file, size); },
-      [this, file](const Picture& picture) { show_read(file, picture); });
+      [this, file, until_read = std::move(until_read)](const Picture& picture) { show_read(file, picture); });
 }
 
 void Photo::show_read(const std::string& file, const Picture& picture) {
@@ -102,6 +119,23 @@ void Photo::show_read(const std::string& file, const Picture& picture) {
     set(Gdk::Texture::create_for_pixbuf(*picture));
   else
     with_tooltip(*this, "Foto nicht lesbar: " + picture.error().text);
+}
+
+ListPhoto::ListPhoto(int size, const std::string& file) : Photo(size), unread_(file) {
+  signal_map().connect(sigc::mem_fun(*this, &ListPhoto::wait));
+}
+
+void ListPhoto::wait() {
+  if (unread_.empty()) return;
+  waiting.push_back(sigc::mem_fun(*this, &ListPhoto::take_turn));
+  read_next();
+}
+
+void ListPhoto::take_turn() {
+  if (!get_mapped() || unread_.empty()) return;
+  const std::shared_ptr<void> until_read(nullptr, end_turn);
+  being_read = until_read;
+  show_file(std::exchange(unread_, ""), until_read);
 }
 
 base::Result<std::optional<std::filesystem::path>> upright_copy(const std::filesystem::path& picture) {

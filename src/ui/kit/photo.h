@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <memory>
 #include <optional>
 #include <string>
 
@@ -15,12 +16,26 @@ namespace ui::kit {
 class Photo : public Gtk::Image {
  public:
   explicit Photo(int size, const std::string& file = "");
-  void show_file(const std::string& file);
+  // `until_read` goes once a worker is done with the file, also where nobody waits for the photo any more.
+  void show_file(const std::string& file, std::shared_ptr<void> until_read = nullptr);
 
  private:
   void show_read(const std::string& file, const base::Result<Glib::RefPtr<Gdk::Pixbuf>>& picture);
 
   std::string file_;
+};
+
+// One of a list's. Reading a phone's takes up to a hundred megabytes, so these are read one after the other, and only
+// those that are still shown when their turn comes.
+class ListPhoto : public Photo {
+ public:
+  ListPhoto(int size, const std::string& file);
+
+ private:
+  void wait();
+  void take_turn();
+
+  std::string unread_;
 };
 
 // For programs that do not see how a photograph says that it is turned: an upright copy of it, in full size, which the

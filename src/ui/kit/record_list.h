@@ -77,9 +77,11 @@ class RecordList : public Records<Record, RowList> {
     std::string tooltip;
   };
 
-  // One line of at most that many characters; a longer text is whole in its tooltip.
-  void add_text(const std::string& title, Shown shown, int characters = 50) {
-    add_label(title, std::move(shown), characters, 0);
+  // One line of at most that many characters; a longer text is whole in its tooltip. `cut` says what of it goes: not
+  // the end where that tells two apart.
+  void add_text(const std::string& title, Shown shown, int characters = 50,
+                Pango::EllipsizeMode cut = Pango::EllipsizeMode::END) {
+    add_label(title, std::move(shown), characters, 0, cut);
   }
   void add_number(const std::string& title, Shown shown) { add_label(title, std::move(shown), 20, 1); }
 
@@ -119,9 +121,11 @@ class RecordList : public Records<Record, RowList> {
 
   const Record& at(std::size_t place) const { return this->records()[place]; }
 
-  void add_label(const std::string& title, Shown shown, int characters, float alignment) {
+  void add_label(const std::string& title, Shown shown, int characters, float alignment,
+                 Pango::EllipsizeMode cut = Pango::EllipsizeMode::END) {
     const auto make_cell = [=, this](const std::size_t& place) {
       Label& label = this->cell_text(characters, alignment);
+      label.set_ellipsize(cut);
       return Cell{label, [this, &place, &label, shown] { label.set(shown(at(place))); }};
     };
     this->add_cells(title, make_cell, alignment);

@@ -2,6 +2,7 @@
 
 #include "business/admin/data_import.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 
 using namespace ui::kit;
 using namespace business::data_import;
@@ -48,6 +49,7 @@ class ImportPage : public Page {
   }
 
   void start() {
+    if (!standing::allows(standing::Step::store)) return;
     result_.set("");
     background::run(
         *this, {{choose_, start_}, &status_, "Importiere Daten…"},

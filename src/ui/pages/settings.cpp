@@ -11,6 +11,7 @@
 #include "ui/kit/enter.h"
 #include "ui/kit/kept_fields.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 #include "ui/look/icons.h"
 #include "ui/look/styles.h"
 #include "ui/pages/news.h"
@@ -147,6 +148,7 @@ class SettingsPage : public Page {
 
   // Only what was changed here: another window may have stored something else meanwhile.
   void save() {
+    if (!standing::allows(standing::Step::store)) return;
     KeptFields::Texts changed = kept_.changed();
     // It goes onto every letter, and a wrong one brings no money.
     const auto iban = changed.find(iban_key);

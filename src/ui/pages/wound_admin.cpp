@@ -187,7 +187,7 @@ class WoundPage : public Page {
             : "nicht gemessen";
     const std::string described =
         fmt::format("Ort: {} | Größe: {} | {}", wound.wound_location, size, wound.healing_progress);
-    return row({make<Photo>(48, business::wounds::photo_of(wound)),
+    return row({make<ListPhoto>(48, business::wounds::photo_of(wound)),
                 wide(column({text(bold("Datum: " + recorded)), text(described)}, Gap::tight)),
                 button("Details", on(&WoundPage::edit, wound)),
                 button("Löschen", on(&WoundPage::ask_to_remove, wound, recorded))});

@@ -2,12 +2,14 @@
 
 #include <memory>
 
+#include "business/admin/auth.h"
 #include "db/restore_stamp.h"
 #include "db/user_db.h"
 #include "db/with_store.h"
 #include "ui/kit/windows.h"
 
 using app_state::AppState;
+using business::auth::is_admin;
 using models::user::User;
 
 namespace ui::validity {
@@ -48,7 +50,9 @@ bool check(const AppState& state, standing::Step step, const sigc::slot<void()>&
   const auto stored = db::with_store(&db::user_db::UserDb::get_user_by_id, user->id);
   if (!stored) return true;
   const bool active = *stored && (*stored)->is_active;
-  if (active && (step == standing::Step::store || (*stored)->roles == user->roles)) return true;
+  // On the management's pages, whoever is no administrator any more could still make one, or restore a backup.
+  const bool demoted = active && is_admin(*user) && !is_admin(**stored) && state.shows_management();
+  if (active && (step == standing::Step::store ? !demoted : (*stored)->roles == user->roles)) return true;
   const AppState kept = state;  // it may belong to the window
   begin_anew(log_out);
   windows::show_message(

@@ -150,6 +150,26 @@ TEST_F(InvoiceDocuments, LinesAndEndingGoOnOverAsManyPagesAsTheyNeed) {
   }
 }
 
+TEST_F(InvoiceDocuments, TurnThePageBeforeANameThatItWouldTear) {
+  const auto company = *business::company::read();
+  const auto texts = [&](std::size_t lines_before, const std::string& name) {
+    Invoice invoice = invoice_of(std::vector(lines_before + 1, 10.0), 10);
+    invoice.items.back().service_type = name;
+    return pages(business::pdf_invoice::generate_invoice_pdf(invoice, company));
+  };
+  for (const std::size_t before : {33, 34, 35}) {  // the first sheet has 36 lines
+    const auto sheets = texts(before, "Anfang\nMitte\nEnde");
+    ASSERT_EQ(sheets.size(), 2u);
+    const std::string& whole = sheets[before == 33 ? 0 : 1];
+    EXPECT_TRUE(holds(whole, "Anfang") && holds(whole, "Ende") && holds(whole, "Satz")) << before;
+  }
+  std::string endless;
+  for (int line = 1; line <= 80; ++line) endless += fmt::format("Zeile{}\n", line);
+  const auto sheets = texts(1, endless + "Ende");
+  ASSERT_EQ(sheets.size(), 2u);  // which no sheet would hold, so it begins at once
+  EXPECT_TRUE(holds(sheets[0], "Zeile35") && holds(sheets[1], "Zeile36") && holds(sheets[1], "Ende"));
+}
+
 TEST_F(InvoiceDocuments, LettersAreNamedAfterTheInvoiceAndStayInTheirFolder) {
   Invoice invoice = invoice_of({12.5}, 12.5);
   const Outcome saved = save_letter(invoice);

@@ -96,7 +96,7 @@ TEST(KimIdentity, LoadsAKeyInEitherFormWithItsOwnCertificateOnly) {
           .starts_with("Zertifikat nicht lesbar: "));
 }
 
-TEST(KimIdentity, IsReadyUntilItsCertificateEnds) {
+TEST(KimIdentity, IsReadyWhileItsCertificateIsValid) {
   using Level = ti_texts::Readiness::Level;
   const support::DataFolder folder;
   const KimCertificate own(folder.path() / "own");
@@ -110,6 +110,10 @@ TEST(KimIdentity, IsReadyUntilItsCertificateEnds) {
   const auto later = ti_texts::signature_readiness(end + std::chrono::seconds(1));
   EXPECT_EQ(later.text, "KIM-QES: QES ABGELAUFEN am " + day + " (CN: Pflege & Co) — neues Zertifikat nötig");
   EXPECT_EQ(later.level, Level::broken);
+  const auto earlier = ti_texts::signature_readiness(base::dates::now_utc() - std::chrono::hours(1));
+  EXPECT_EQ(earlier.text,
+            "KIM-QES: QES gilt erst ab " + base::dates::shown(base::dates::today()) + " (CN: Pflege & Co)");
+  EXPECT_EQ(earlier.level, Level::broken);
   setenv("KX_KIM_KEY_PEM", "", 1);
   EXPECT_EQ(ti_texts::signature_readiness().level, Level::broken);
   unsetenv("KX_KIM_KEY_PEM");

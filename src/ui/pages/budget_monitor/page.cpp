@@ -63,7 +63,7 @@ class BudgetTab : public View {
     budgets_.add_text("STATUS", [](const Budget& budget) {
       return colored(look_of(budget.status).tag_color, look_of(budget.status).tag);
     });
-    budgets_.add_text("PATIENT", &Budget::patient_name, 26);
+    budgets_.add_text("PATIENT", &Budget::patient_name, 26, Pango::EllipsizeMode::MIDDLE);
     budgets_.add_text("KATEGORIE", &Budget::billing_category, 14);
     budgets_.add_text("NUTZUNG", &Budget::formatted_usage);
     budgets_.add_number("ANTEIL", &Budget::formatted_percent);

@@ -8,6 +8,7 @@
 
 #include "business/telematics/ti_abstraction.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 
 namespace ui::ti_admin {
 
@@ -35,6 +36,7 @@ class Backend : public Gtk::Box, public kit::Handlers {
   // whoever left while a silent gateway holds up the queue would believe that it was sent.
   template <class Work, class Then>
   void send(Work work, Then then) {
+    if (!standing::allows(standing::Step::store)) return;
     auto& window = dynamic_cast<Gtk::Window&>(*get_root());
     sigc::connection stays_open = window.signal_close_request().connect([] { return true; }, false);
     const kit::Items whole{*window.get_child()};
