@@ -23,12 +23,7 @@ inline constexpr auto listed_name = [](const auto& person) { return person.last_
 // of "ı", people type an accent for an apostrophe, and no German keyboard has the letters of "Şahin" or "Pawłowski".
 inline std::string letters(std::string_view name) {
   std::string small = base::text::without_accents(base::text::lower(name));
-  for (const auto& [letter, plain] : {std::pair("ß", "ss"),
-                                      {"’", "'"},
-                                      {"´", "'"},
-                                      {"`", "'"},
-                                      {",", " "},
-                                      {"-", " "}})
+  for (const auto& [letter, plain] : {std::pair("ß", "ss"), {"’", "'"}, {"´", "'"}, {"`", "'"}, {",", " "}, {"-", " "}})
     small = base::text::replace_all(small, letter, plain);
   return base::text::join(base::text::listed(small, ' '), " ");
 }
