@@ -189,8 +189,16 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
     screen.type("Patienten-ID (z.B. 1, 2, 3…)", "1");
     screen.click("Pflegebericht senden");
   };
+  const auto back_up = [&] {
+    open("backup", {"Backup erstellen"})();
+    screen.finish_work();
+  };
   const std::function<void()> steps[][2] = {
       {[] {}, [&] { screen.state.navigate("backup"); }},
+      {back_up,
+       [&] {
+         for (const char* text : {"success", "Löschen", "OK"}) screen.click(text);
+       }},
       {open("user_admin", {"Neuen Benutzer anlegen"}), create},
       {open("user_admin", {"Bearbeiten"}), [&] { screen.click("Token entfernen"); }},
       {open("data_export", {}), [&] { screen.click("Export starten"); }},

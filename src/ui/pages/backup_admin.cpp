@@ -241,6 +241,7 @@ class BackupPage : public Page {
   }
 
   void remove(const BackupRecord& backup) {
+    if (!standing::allows(standing::Step::store)) return;
     status_.report(BackupManager::delete_backup(backup), fmt::format("Backup „{}“ gelöscht.", backup.filename));
     history_.keep_order();
     refill();
