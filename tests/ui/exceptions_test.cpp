@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "support/screen.h"
+#include "ui/kit/early_layout.h"
 #include "ui/kit/kit.h"
 
 using namespace ui::kit;
@@ -37,6 +38,14 @@ TEST(Exceptions, EndNeitherTheProgramNorAnOpenForm) {
     screen.click("OK");
     EXPECT_FALSE(screen.shows(words));
   }
+
+  bool next_had_its_turn = false;
+  ui::early_layout::once_laid_out(failing("angeordnet"));
+  ui::early_layout::once_laid_out([&] { next_had_its_turn = true; });
+  ui::early_layout::lay_out(GTK_WIDGET(window.gobj()));  // as a key does, which only GTK hears of
+  EXPECT_TRUE(next_had_its_turn);
+  EXPECT_TRUE(screen.shows("Es meldet: angeordnet"));
+  screen.click("OK");
 
   ui::windows::open<EntryForm>(&window);
   screen.type("Name:", "Ida");
