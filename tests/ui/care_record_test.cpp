@@ -405,6 +405,7 @@ TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
     for (int tab = 0; tab < tabs; ++tab) hand.key("Tab");
     hand.key("Return");
     EXPECT_TRUE(asked()) << "somebody types on without looking up";
+    hand.key("Tab");
     hand.pause();
     hand.key("Return");
     EXPECT_FALSE(asked());

@@ -112,28 +112,37 @@ TEST(Presses, OfKeysThatNoFieldTakesOnlyRingTheBell) {
   hand.pause();
   for (const char* key : {"Return", "Tab", "shift+Tab", "space"}) hand.key(key);
   EXPECT_EQ(hand.bells(), 8);
-  EXPECT_EQ(form.pressed, "") << "neither after a pause nor right behind another key";
   hand.pause();
-  for (const char* key : {"Return", "Return"}) hand.key(key);
-  EXPECT_EQ(form.pressed, "++") << "by somebody who looks up";
+  hand.key("Return");
+  EXPECT_EQ(hand.bells(), 9);
+  EXPECT_EQ(form.pressed, "") << "neither after a pause, nor right behind another key, nor by whoever looks up and "
+                                 "presses once more";
+  hand.key("Tab");
+  hand.pause();
+  hand.key("Return");
+  EXPECT_EQ(form.pressed, "n") << "by whoever looks where the Tab led";
+  for (int tab = 0; tab < 2; ++tab) {
+    hand.key("shift+Tab");
+    EXPECT_TRUE(GTK_IS_BUTTON(form.get_focus()->gobj())) << "where the keyboard rested, Tab does not stop";
+  }
 
   hand.type("x");
   hand.click("Weiter");
   hand.key("Tab");
   hand.key("Return");
-  EXPECT_EQ(form.pressed, "++n+");
+  EXPECT_EQ(form.pressed, "nn+");
   hand.type("x");
   go_to(form.name);
   hand.type("y z");
   go_to(counting);
   hand.key("Return");
-  EXPECT_EQ(form.pressed, "++n++");
+  EXPECT_EQ(form.pressed, "nn++");
   EXPECT_EQ(form.name.typed(), "y z");
 
   go_to(*choice.get_first_child());
   hand.type("z");
   hand.key("ctrl+x");
-  EXPECT_EQ(hand.bells(), 10);
+  EXPECT_EQ(hand.bells(), 11);
 }
 
 TEST(Presses, WorkAButtonBeforeTheNextKeyIsHeard) {

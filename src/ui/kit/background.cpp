@@ -41,19 +41,14 @@ void rest_beside(Gtk::Widget& locked, Job& job) {
   Gtk::Root& root = *locked.get_root();
   Gtk::Widget* focus = root.get_focus();
   Gtk::Widget& around = *locked.get_parent();
-  const bool is_stop = around.get_focusable();
   root.unset_focus();  // a locked text field would not hear of it, and blink on
-  if (!GTK_IS_WINDOW(around.gobj())) {
-    utils::rest_in_place(around);
-    gtk_widget_set_focus_child(around.gobj(), locked.gobj());  // else Tab would begin with the first in its row
-  }
+  utils::rest_beside(locked);
   job.ended.connect(sigc::track_object(
       [focus, &around] {
         const Gtk::Widget* now = focus->get_root() ? focus->get_root()->get_focus() : focus;
         if (!now || now == &around) focus->grab_focus();
       },
       *focus));
-  job.ended.connect(sigc::track_object([&around, is_stop] { around.set_focusable(is_stop); }, around));
 }
 
 void show_busy(const Busy& busy, Job& job) {

@@ -136,6 +136,15 @@ void rest_in_place(Gtk::Widget& widget) {
   without_scrolling(widget, [&] { widget.get_root()->set_focus(widget); });
 }
 
+void rest_beside(Gtk::Widget& widget) {
+  Gtk::Widget& around = *widget.get_parent();
+  if (GTK_IS_WINDOW(around.gobj())) return widget.get_root()->unset_focus();
+  const bool is_stop = around.get_focusable();
+  rest_in_place(around);
+  around.set_focusable(is_stop);  // for Tab, later on
+  gtk_widget_set_focus_child(around.gobj(), widget.gobj());
+}
+
 void retire(Gtk::Widget& widget) {
   widget.set_visible(false);
   const auto remove = [&widget] {

@@ -35,6 +35,8 @@ GtkWidget* newly_opened_popover(GtkWindow* window, const char* heard_mark);
 void focus_in_place(Gtk::Widget& widget);
 // To the widget itself, whatever there is in it.
 void rest_in_place(Gtk::Widget& widget);
+// To what is around it. The next Tab leads back, or on where the widget was locked meanwhile.
+void rest_beside(Gtk::Widget& widget);
 
 // Hides the child of a box now and destroys it a moment later: the handler that replaces it may be its own.
 void retire(Gtk::Widget& widget);

@@ -57,13 +57,6 @@ bool is_at_same_place(const Click& one, const Click& other) {
              Gtk::Settings::get_default()->property_gtk_double_click_distance().get_value();
 }
 
-// What a person takes for a button. Notebooks' tabs and the entries of menus have no class of their own.
-bool is_button(GtkWidget* widget) {
-  const std::string_view name = gtk_widget_get_css_name(widget);
-  return GTK_IS_BUTTON(widget) || GTK_IS_CHECK_BUTTON(widget) || GTK_IS_SWITCH(widget) || name == "tab" ||
-         name == "modelbutton";
-}
-
 bool counts(GtkWidget* widget) {
   if (!GTK_IS_BUTTON(widget)) return false;
   const char* label = gtk_button_get_label(GTK_BUTTON(widget));
@@ -190,7 +183,7 @@ void start(GtkWidget* window, gpointer) {
 
 void follow_keyboard(GtkWindow* window, GParamSpec*, gpointer) {
   GtkWidget* focus = gtk_window_get_focus(window);
-  reached = moves_keyboard && press_source == current_source() ? focus : nullptr;
+  reached = moves_keyboard && led_here() ? focus : nullptr;
   GtkWidget* popover = utils::newly_opened_popover(window, "its-presses-are-heard");
   if (!popover) return;
   hear_in(popover);
@@ -209,6 +202,13 @@ void watch(GtkWindow* window) {
   }
   g_signal_connect(window, "map", G_CALLBACK(start), nullptr);
   g_signal_connect(window, "notify::focus-widget", G_CALLBACK(follow_keyboard), nullptr);
+}
+
+// Notebooks' tabs and the entries of menus have no class of their own.
+bool is_button(GtkWidget* widget) {
+  const std::string_view name = gtk_widget_get_css_name(widget);
+  return GTK_IS_BUTTON(widget) || GTK_IS_CHECK_BUTTON(widget) || GTK_IS_SWITCH(widget) || name == "tab" ||
+         name == "modelbutton";
 }
 
 Gtk::Button& counting(Gtk::Button& button) {
@@ -236,9 +236,11 @@ void hold_back(Gtk::Widget& widget, std::function<bool(GdkEvent*)> is_late) {
   widget.add_controller(events);
 }
 
+bool led_here() { return press_source == current_source(); }
+
 void when_nobody_types(sigc::slot<void()> work) {
   const gint64 wait = last_key + quiet - g_get_monotonic_time();
-  if (wait <= 0 || press_source == current_source()) return work();
+  if (wait <= 0 || led_here()) return work();
   Glib::signal_timeout().connect_once([work = std::move(work)] { when_nobody_types(work); },
                                       static_cast<unsigned>(wait / 1000 + 1));
 }

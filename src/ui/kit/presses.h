@@ -20,6 +20,7 @@ Gtk::Button& counting(Gtk::Button& button);
 // For the button to which an Enter has led through the fields before it: the next one is meant for it, however soon.
 void lead_to(Gtk::Widget& button);
 
+bool is_button(GtkWidget* widget);  // for a person
 bool is_on_button(Gtk::Widget& widget, double x, double y);
 
 // So long after something has changed, a click may still be meant for what was there before: 0.7 seconds.
@@ -27,6 +28,9 @@ inline constexpr gint64 on_its_way = 7 * G_USEC_PER_SEC / 10;
 
 // Keeps a click from the widget and from all that is in it where it is meant for what was there before.
 void hold_back(Gtk::Widget& widget, std::function<bool(GdkEvent* click)> is_late);
+
+// Whether what is being done now comes of a press, not of a timer or a finished job.
+bool led_here();
 
 // At once where it comes of a press. What opens by itself, such as a finished job's message, waits until nobody has
 // typed for a second: it takes the keyboard, and the next blank would be its answer.

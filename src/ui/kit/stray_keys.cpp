@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "ui/kit/labels.h"
+#include "ui/kit/presses.h"
+
 namespace ui::stray_keys {
 namespace {
 
-// After letters, the next Enter or Space rings, however late. After that, a pause is enough.
+// After letters, the next Enter or Space rings, however late. After that, a look at the screen is enough.
 enum class Stray { none, letters, enter } last_stray = Stray::none;
 guint32 last_key = 0;  // when it was
 
@@ -31,7 +34,7 @@ bool is_letter(GdkEvent* key) {
 
 bool keep_back(GdkEvent* key, bool is_enter_or_space, GtkWidget* focus) {
   const guint32 now = gdk_event_get_time(key);
-  const bool is_soon = now - std::exchange(last_key, now) < 1000;
+  const bool is_soon = now - std::exchange(last_key, now) < 500;
   const bool writes = is_letter(key);
   if ((!writes && !is_enter_or_space) || has_use_for_letters(focus)) return false;
   if (can_be_written_in(focus)) {
@@ -39,10 +42,15 @@ bool keep_back(GdkEvent* key, bool is_enter_or_space, GtkWidget* focus) {
     return false;
   }
   if (writes) last_stray = Stray::letters;
-  const bool rings = last_stray == Stray::letters || (last_stray == Stray::enter && is_soon);
+  const bool is_on_button = presses::is_button(focus);
+  const bool can_press = is_on_button || GTK_IS_LIST_BOX_ROW(focus);
+  const bool rings = last_stray == Stray::letters || (last_stray == Stray::enter && (is_soon || !can_press));
   if (rings) gtk_widget_error_bell(focus);
-  if (is_enter_or_space) last_stray = rings ? Stray::enter : Stray::none;
-  return is_enter_or_space && rings;
+  if (!is_enter_or_space) return false;
+  last_stray = rings ? Stray::enter : Stray::none;
+  // Whoever looks up at the bell may press once more before looking where the keyboard is. Tab leads back there.
+  if (rings && is_on_button) utils::rest_beside(*Glib::wrap(focus));
+  return rings;
 }
 
 void forget() { last_stray = Stray::none; }

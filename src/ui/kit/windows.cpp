@@ -72,27 +72,6 @@ void rest_on_text(Gtk::MessageDialog& message, const std::string& text) {
   title.set_selectable();  // no other label takes the keyboard
   message.set_focus(title);
   speech::read_out(text, message, title);
-  // A Tab that was meant for the next field leads to a button, where what is typed behind it would end in an answer.
-  const auto keys = Gtk::EventControllerKey::create();
-  keys->set_propagation_phase(Gtk::PropagationPhase::CAPTURE);
-  // Of a key struck twice or held down, only the release is heard of here.
-  const auto pause = [keys = keys.get(), last = std::make_shared<guint32>(0)] {
-    const guint32 now = keys->get_current_event_time();
-    return now - std::exchange(*last, now);
-  };
-  keys->signal_key_released().connect([pause](guint, guint, Gdk::ModifierType) { pause(); });
-  keys->signal_key_pressed().connect(
-      [&message, &title, pause, typed = false](guint key, guint, Gdk::ModifierType held) mutable {
-        const bool is_soon = pause() < 1000;
-        const bool with_control = (held & Gdk::ModifierType::CONTROL_MASK) != Gdk::ModifierType();
-        if (!with_control && g_unichar_isgraph(gdk_keyval_to_unicode(key))) {
-          message.set_focus(title);
-          return typed = true;
-        }
-        return typed && is_soon && (key == GDK_KEY_Return || key == GDK_KEY_KP_Enter || key == GDK_KEY_space);
-      },
-      false);
-  message.add_controller(keys);
 }
 
 // False where the last page is in front already.
