@@ -145,6 +145,22 @@ TEST(Presses, OfKeysThatNoFieldTakesOnlyRingTheBell) {
   EXPECT_EQ(hand.bells(), 11);
 }
 
+TEST(StatusLine, RingsTheBellOnlyWhereItRefusesWhatSomebodyPressed) {
+  Screen screen;
+  Hand hand;
+  StatusLine status;
+  const auto refuse = [&] { status.failed("Name fehlt."); };
+  Button store("Speichern", refuse), check("Prüfen", [&] { status.alert("Nicht verbunden."); });
+  ui::windows::open<Dialog>(nullptr, "Formular").add({status, store, check});
+  const int before = hand.bells();
+  hand.click("Speichern");
+  EXPECT_EQ(hand.bells(), before + 1);
+  hand.click("Prüfen");
+  Glib::signal_timeout().connect_once(refuse, 1);
+  EXPECT_TRUE(screen.until([&] { return screen.shows("Name fehlt."); }));
+  EXPECT_EQ(hand.bells(), before + 1);
+}
+
 TEST(Presses, WorkAButtonBeforeTheNextKeyIsHeard) {
   Screen screen;
   Hand hand;

@@ -1,5 +1,6 @@
 #include "ui/kit/status_line.h"
 
+#include "ui/kit/presses.h"
 #include "ui/kit/speech.h"
 
 namespace ui::kit {
@@ -8,6 +9,11 @@ StatusLine::StatusLine() : Gtk::Box(Gtk::Orientation::HORIZONTAL, static_cast<in
   bar_.set_valign(Gtk::Align::CENTER);
   append_to(*this, {spinner_, label_, wide(bar_)});
   clear();
+}
+
+void StatusLine::failed(const Text& text) {
+  show_as("status-failed", text);
+  if (presses::led_here() && get_mapped()) error_bell();
 }
 
 void StatusLine::busy(const Text& text) {

@@ -13,9 +13,12 @@ class StatusLine : public Gtk::Box {
   StatusLine();
 
   void done(const Text& text) { show_as("status-done", text); }
-  void failed(const Text& text) { show_as("status-failed", text); }
+  // Also rings the bell where it answers a press: whoever copies from paper would type the next entry into the fields.
+  void failed(const Text& text);
   void warn(const Text& text) { show_as("status-warning", text); }
   void say(const Text& text) { show_as("status-plain", text); }
+  // What is wrong whatever anybody does, as red as a failure.
+  void alert(const Text& text) { show_as("status-failed", text); }
   void busy(const Text& text);
   // Adds a bar to a busy line.
   void progress(std::size_t done, std::size_t total);

@@ -391,7 +391,10 @@ void FormWindow::accept_confirmed(const std::string& question) {
 }
 
 void FormWindow::finish(const base::Result<>& stored) {
-  if (!stored) return status_.failed(sentence_of(stored.error()));
+  if (!stored) {
+    if (beside_) error_bell();  // a job's end is no press that the line could answer
+    return status_.failed(sentence_of(stored.error()));
+  }
   close();
   stored_.emit();
 }

@@ -125,7 +125,7 @@ class DienstplanPage : public Page {
   void assign() {
     const std::int64_t member = member_.chosen().value_or(0);
     const std::string shift = shift_.chosen().value_or("");
-    if (member == 0 || shift.empty()) return status_.warn("Bitte wählen Sie Mitarbeiter und Schicht.");
+    if (member == 0 || shift.empty()) return status_.failed("Bitte wählen Sie Mitarbeiter und Schicht.");
     const base::dates::Date day = monday_ + date::days(day_.chosen().value_or(0));
     const auto shown = std::ranges::find_if(shown_.entries, [&](const auto& entry) {
       return entry.staff_id == member && entry.date == base::dates::format(day) && entry.shift_type == shift;

@@ -77,9 +77,9 @@ class SiteConfigPage : public Page {
     const std::string stored = site::passkey();
     if (std::exchange(filled_, true) && stored == passkey_.trimmed()) return;
     show_passkey(stored);
-    connection_.failed(stored.empty() ? "Nicht verbunden – Passkey eingeben oder Mitglied werden auf " +
-                                            base::http::host_of(site::site_url()) + "."
-                                      : "Passkey gespeichert – Button „Verbinden / Prüfen“ drücken.");
+    connection_.alert(stored.empty() ? "Nicht verbunden – Passkey eingeben oder Mitglied werden auf " +
+                                           base::http::host_of(site::site_url()) + "."
+                                     : "Passkey gespeichert – Button „Verbinden / Prüfen“ drücken.");
   }
 
  private:
@@ -116,7 +116,7 @@ class SiteConfigPage : public Page {
   void forget_passkey() {
     if (!connection_.report(site::disconnect())) return;
     show_passkey("");
-    connection_.failed("Getrennt – Passkey wurde aus der lokalen Datenbank entfernt.");
+    connection_.alert("Getrennt – Passkey wurde aus der lokalen Datenbank entfernt.");
   }
 
   void reset() {

@@ -95,9 +95,9 @@ class TasksPage : public Page {
   }
 
   void create() {
-    if (title_.trimmed().empty()) return status_.warn("Bitte geben Sie einen Titel ein.");
+    if (title_.trimmed().empty()) return status_.failed("Bitte geben Sie einen Titel ein.");
     const auto due = due_.optional_value();
-    if (!due) return status_.warn(due.error().text);
+    if (!due) return status_.failed(due.error().text);
     const auto now = base::dates::now();
     const auto id = with_store(&TaskDb::insert, Task{.patient_id = patient_.patient(),
                                                      .title = title_.trimmed(),

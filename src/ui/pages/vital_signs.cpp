@@ -172,7 +172,7 @@ class VitalSignsPage : public Page {
   void save() {
     // In a line of its own: an alarm that was raised just now must stay in sight.
     if (patient_.patient() && !has_typed_values())
-      return unsaved_.warn("Nichts gespeichert: Bitte geben Sie einen Messwert oder eine Notiz ein.");
+      return unsaved_.failed("Nichts gespeichert: Bitte geben Sie einen Messwert oder eine Notiz ein.");
     show_whose_values();
     const auto typed = attempt([this] { return entered(); });
     if (!typed) return status_.failed(typed.error().text);

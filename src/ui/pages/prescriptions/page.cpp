@@ -92,7 +92,7 @@ class PrescriptionsPage : public Page {
     if (!found) return list_.show_failure("Fehler: " + found.error().text);
     list_.fill(std::move(found->lines), "Keine Verordnungen gefunden.");
     if (changed) list_.turn_to(changed);
-    if (found->overdue > 0) overdue_.failed(bold(fmt::format("{} abgelaufene Verordnung(en)!", found->overdue)));
+    if (found->overdue > 0) overdue_.alert(bold(fmt::format("{} abgelaufene Verordnung(en)!", found->overdue)));
     if (found->expiring > 0)
       expiring_.warn(bold(fmt::format("{} Verordnung(en) laufen in 14 Tagen ab", found->expiring)));
     else
