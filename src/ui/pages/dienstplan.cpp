@@ -72,6 +72,10 @@ class DienstplanPage : public Page {
          as_form(row({captioned("Mitarbeiter:", member_), captioned("Tag:", day_), captioned("Schicht:", shift_),
                       wide(note_), assign}),
                  assign)});
+    // In the note, the next colleague's name would be stored as one about this one.
+    assign.signal_clicked().connect([this] {
+      if (note_.typed().empty()) member_.grab_focus();
+    });
     refill_each_day(*this);
   }
 
