@@ -290,6 +290,26 @@ TEST_F(Keyboard, LettersChooseInADropDownWhatTheyFitAlone) {
   EXPECT_EQ(type("e", "Escape"), "Otto Köhler (ID 4)");
   EXPECT_EQ(type("b", "Down Return"), "Erna Brandt (ID 2)");  // the arrow goes on from the first entry with a "B"
   EXPECT_EQ(type("ger", "BackSpace BackSpace BackSpace Return"), "Erna Brandt (ID 2)");
+  hand.type("otto m");
+  patient.offer(choices_of({"Otto Meyer (ID 5)", "Erna Brandt (ID 2)", "Otto Köhler (ID 4)"}));  // while it is open
+  EXPECT_EQ(type("", "Return"), "Otto Meyer (ID 5)");
+}
+
+TEST_F(Keyboard, LettersInADropDownAlsoShowTheNextEntriesThatTheyMayFit) {
+  support::Hand hand;
+  std::vector<std::string> names(40, "Adam");
+  for (const int place : {20, 21, 22}) names[place] = fmt::format("Müller {}", place);
+  auto& patient = make<Choice<std::string>>(choices_of(names));
+  ui::windows::open<Dialog>(nullptr, "Auswahl").add({patient});
+  patient.grab_focus();
+  hand.type("mül");
+  const auto labels = screen.all<Gtk::Label>();
+  const auto last = std::ranges::find(labels, "Müller 22", &Gtk::Label::get_text);
+  ASSERT_NE(last, labels.end());
+  Gtk::Widget& list = *(*last)->get_ancestor(GTK_TYPE_SCROLLED_WINDOW);
+  double left = 0, top = 0;
+  (*last)->translate_coordinates(list, 0, 0, left, top);
+  EXPECT_LE(top + (*last)->get_height(), list.get_height());
 }
 
 TEST_F(Keyboard, TabChoosesNeitherAnAccountNorAProfileOnItsWay) {

@@ -1,5 +1,6 @@
 #include "ui/kit/choose_by_keys.h"
 
+#include <algorithm>
 #include <memory>
 #include <utility>
 
@@ -26,9 +27,7 @@ class Chooser {
   void begin() {
     letters_.clear();
     if (!rows_.get_mapped()) return;
-    Gtk::Requisition least, natural;
-    rows_.get_parent()->get_preferred_size(least, natural);
-    rows_.get_parent()->size_allocate({0, 0, natural.get_width(), natural.get_height()}, -1);
+    lay_out();
     lead();
   }
 
@@ -61,6 +60,12 @@ class Chooser {
   }
 
  private:
+  void lay_out() {
+    Gtk::Requisition least, natural;
+    rows_.get_parent()->get_preferred_size(least, natural);
+    rows_.get_parent()->size_allocate({0, 0, natural.get_width(), natural.get_height()}, -1);
+  }
+
   void lead() {
     const auto meant = letters_.empty() ? std::nullopt : meant_by_(letters_);
     if (meant)
@@ -70,11 +75,16 @@ class Chooser {
   }
 
   void lead_to(guint place) {
-    gtk_widget_activate_action(rows_.gobj(), "list.scroll-to-item", "u", place);
+    // With the next few, so that it is seen where the letters fit several.
+    scroll_to(std::min(place + 3, drop_down_.get_model()->get_n_items() - 1));
+    lay_out();
+    scroll_to(place);
     gtk_widget_activate_action(rows_.gobj(), "list.select-item", "(ubb)", place, false, false);
     for (Gtk::Widget* row = rows_.get_first_child(); row; row = row->get_next_sibling())
       if ((row->get_state_flags() & Gtk::StateFlags::SELECTED) != Gtk::StateFlags()) row->grab_focus();
   }
+
+  void scroll_to(guint place) { gtk_widget_activate_action(rows_.gobj(), "list.scroll-to-item", "u", place); }
 
   // The row on which the keyboard is, if there is one. The mouse may have marked the one under it.
   Gtk::Widget* marked_row() {
