@@ -221,6 +221,7 @@ TEST(Fields, NameWhatTheyCannotRead) {
   }
   for (const auto& [typed, read] : {std::pair{"8:30", "08:30"},
                                     {"9.30", "09:30"},
+                                    {"16,00", "16:00"},
                                     {"730", "07:30"},
                                     {"2215", "22:15"},
                                     {"7", "07:00"},

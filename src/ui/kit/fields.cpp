@@ -197,7 +197,7 @@ Result<Date> DateField::value() const {
 }
 
 Result<Time> TimeField::value() const {
-  std::string typed = base::text::replace_all(trimmed(), ".", ":");
+  std::string typed = base::text::replace_all(base::text::replace_all(trimmed(), ",", ":"), ".", ":");
   // In a hurry, "7" and "730" are typed.
   if (!typed.empty() && typed.size() <= 4 && typed.find_first_not_of("0123456789") == std::string::npos)
     typed.size() <= 2 ? typed += ":00" : typed.insert(typed.size() - 2, ":");

@@ -115,7 +115,7 @@ class DateField : public TypedField<base::dates::Date, TextField> {
   DateForm form_;
 };
 
-// "8:30", "08:30", "8.30", "830", or "8" for the full hour.
+// "8:30", "08:30", "8.30", "8,30" from the number pad, "830", or "8" for the full hour.
 class TimeField : public TypedField<base::dates::Time> {
  public:
   explicit TimeField(const std::string& placeholder = "") : TypedField(placeholder, 6) {}
