@@ -175,17 +175,22 @@ TEST_F(BillingPages, ANewYearsLimitReplacesNoOldOne) {
   EXPECT_EQ(tables.rows("SELECT limit_amount, notes FROM budget_limits"), "990.0|alt\n950.0|");
 }
 
-TEST_F(BillingPages, SetALimitForTheCategoryOfTheRow) {
+TEST_F(BillingPages, SetALimitForTheCategoryOfTheRowAndLeaveItInItsPlace) {
+  tables.add(support::patient("Adam", "Änne"));
   tables.run(
       fmt::format("INSERT INTO budgets (patient_id, billing_category, period_start, period_end, last_updated) "
-                  "VALUES (1, 'SGB XI §37.3', '{0}-01-01', '{0}-12-31', '')",
+                  "VALUES (1, 'SGB XI §37.3', '{0}-01-01', '{0}-12-31', ''), "
+                  "(2, 'SGB XI', '{0}-01-01', '{0}-12-31', '2020-01-01 08:00:00')",
                   year));
   screen.open("budget");
   ASSERT_TRUE(comes_to_show("SGB XI §37.3"));
-  screen.click("Limit");
+  screen.click("Limit", 2);
   screen.type("Limit-Betrag (€)", "90");
   screen.click("Speichern");
   EXPECT_EQ(tables.rows("SELECT billing_category, limit_amount FROM budget_limits"), "SGB XI §37.3|90.0");
+  ASSERT_TRUE(comes_to_show("0.00 € / 90.00 €"));
+  screen.click("Limit", 2);
+  EXPECT_TRUE(screen.shows("Limit festlegen für Jörg")) << "the next press would be another patient's";
 }
 
 TEST_F(BillingPages, KeepAPayerFromItsEntryToItsDeletion) {

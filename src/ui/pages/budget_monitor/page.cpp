@@ -15,6 +15,13 @@ using namespace kit;
 using business::budget::BudgetEngine;
 using namespace models::budget;
 
+// Without an id that tells the rows apart, the list could not keep their order.
+struct Row : Budget {
+  explicit Row(const Budget& budget)
+      : Budget(budget), id(budget.patient_id, budget.billing_category, budget.period_start) {}
+  std::tuple<std::int64_t, std::string, base::dates::Date> id;
+};
+
 struct Look {
   const char *tag, *tag_color, *count_color, *bar;
 };
@@ -27,7 +34,7 @@ const Look& look_of(BudgetStatus status) {
   return looks[static_cast<int>(status)];
 }
 
-Text overview_of(const std::vector<Budget>& budgets) {
+Text overview_of(const std::vector<Row>& budgets) {
   Text counts;
   for (const auto& status : base::enums::all<BudgetStatus>) {
     const auto count = std::ranges::count(budgets, status.value, &Budget::status);
@@ -84,8 +91,8 @@ class BudgetTab : public View {
   }
 
  private:
-  void show_budgets(Result<std::vector<Budget>> budgets) {
-    budgets_.fill(std::move(budgets),
+  void show_budgets(const Result<std::vector<Budget>>& budgets) {
+    budgets_.fill(budgets.map([](const auto& read) { return std::vector<Row>(read.begin(), read.end()); }),
                   "Keine Budgets vorhanden. Buchen Sie zunächst Verordnungen oder generieren Sie Rechnungen.", {});
     overview_.set(overview_of(budgets_.records()));
   }
@@ -95,6 +102,7 @@ class BudgetTab : public View {
   // A limit for another year than the one in sight changes nothing here.
   void show_stored(const std::string& told) {
     status_.done(told);
+    budgets_.keep_order();
     refill();
   }
 
@@ -102,7 +110,7 @@ class BudgetTab : public View {
   const std::optional<std::string> category_;
   background::Latest reading_;
   Label overview_;
-  RecordList<Budget> budgets_;
+  RecordList<Row> budgets_;
   StatusLine status_;
 };
 
