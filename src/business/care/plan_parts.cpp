@@ -79,6 +79,7 @@ class Reader {
     if (list_ && part.weekdays.any()) first = *std::exchange(list_, {}), part.leaves_out = true;
     if (first == last && part.leaves_out) first = first_, last = std::min(at_, words_.size());
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
+    for (; first < last; ++first) part.has_span |= is_any(first, Means::days, Means::date, Means::from_to);
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
     const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
