@@ -371,13 +371,18 @@ TEST_F(CareRecordPages, RaiseAnAlarmThatBecomesACareReport) {
 
 TEST_F(CareRecordPages, KeepTypedValuesWithTheirPatient) {
   screen.open("vital_signs");
-  for (const char* of_another_meter : {"8 mmol/l", "12,4", "19"}) {
-    screen.type("Blutzucker", of_another_meter);
+  const std::tuple<const char*, const char*, const char*> refusals[] = {{"Blutzucker", "8 mmol/l", "in mg/dL"},
+                                                                        {"Blutzucker", "12,4", "in mg/dL"},
+                                                                        {"Blutzucker", "19", "in mg/dL"},
+                                                                        {"/", "88", "Der erste Wert fehlt."}};
+  for (const auto& [field, typed, refusal] : refusals) {
+    screen.type(field, typed);
     screen.click("Speichern");
-    EXPECT_TRUE(screen.shows("in mg/dL")) << of_another_meter;
-    screen.type("Blutzucker", "x");
+    EXPECT_TRUE(screen.shows(refusal)) << typed;
+    screen.type(field, "x");
     screen.click("Speichern");
-    EXPECT_FALSE(screen.shows("in mg/dL"));
+    EXPECT_FALSE(screen.shows(refusal));
+    screen.type(field, "0");
   }
   screen.type("Blutzucker", "180");
   screen.open("medication");

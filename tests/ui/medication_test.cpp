@@ -164,6 +164,28 @@ TEST_F(MedicationPage, TheMorningDoseLeavesTheEveningOpenAndNamesWhoGaveIt) {
   EXPECT_EQ(marks(), "");
 }
 
+TEST_F(MedicationPage, ANewMedicineThatIsPlannedForItsDaysAlreadyIsAskedAbout) {
+  const auto day = [](int days) { return base::dates::shown(base::dates::days_after(base::dates::today(), days)); };
+  const std::tuple<int, const char*, std::string> cases[] = {
+      {1, "", ""},
+      {0, "Dieses Medikament steht für diese Tage schon im Plan.", "14 IE  [bis " + day(0) + "]\n0-0-1"},
+      {0, "Dieses Medikament steht schon so im Plan.", "18 IE\n0-0-1"}};
+  add({.patient_id = 1, .name = "Insulin", .dosage = "14 IE", .timing = "0-0-1", .end_date = base::dates::now()});
+  open_plan();
+  for (const auto& [first_day, question, planned] : cases) {
+    click("Neues Medikament hinzufügen");
+    type("Medikamentenname", "Insulin");
+    type("Dosierung:", "18 IE");
+    type("Zeitpunkt (z.B. 1-0-1)", "0-0-1");
+    type("Gültig von – bis (optional, TT.MM.JJJJ):", day(first_day));
+    click("Speichern");
+    if (!*question) continue;
+    EXPECT_TRUE(shows(question) && shows("Insulin · Dosierung: " + planned)) << question;
+    click("Trotzdem speichern");
+  }
+  EXPECT_EQ(stored("group_concat(dosage) FROM medications"), "14 IE,18 IE,18 IE,18 IE");
+}
+
 TEST_F(MedicationPage, EditingKeepsWhatTheFormDoesNotOfferAndTheInputOfAFailure) {
   add({.patient_id = 1, .name = "Fentanyl", .scheduled_time = base::dates::parse_time("08:50"), .route = "Pflaster"});
   open_plan();

@@ -174,16 +174,18 @@ void put_valid_first(std::vector<Medication>& plan, Date day) {
   std::ranges::stable_partition(plan, [&](const Medication& medication) { return medication.valid_on(day); });
 }
 
-base::Result<std::optional<Medication>> planned_already(const Medication& entered, Date today) {
+base::Result<std::optional<Medication>> planned_already(const Medication& entered, Date first) {
   const auto key = [](const Medication& one) {
-    return std::tuple(base::text::lower(one.name), one.strength, one.dosage, one.timing, one.scheduled_time);
+    return std::tuple(base::text::lower(one.name), one.strength, one.timing, one.scheduled_time);
   };
-  const Date first = entered.start_date ? std::max(today, base::dates::day_of(*entered.start_date)) : today;
   return db::with_store(&db::medication_db::MedicationDb::get_by_patient, entered.patient_id)
       .map([&](const std::vector<Medication>& plan) {
-        const auto twin = std::ranges::find_if(
-            plan, [&](const Medication& planned) { return key(planned) == key(entered) && planned.valid_on(first); });
-        return twin == plan.end() ? std::nullopt : std::optional(*twin);
+        std::optional<Medication> twin;
+        for (const Medication& planned : plan)
+          if (key(planned) == key(entered) && planned.valid_on(first) && entered.valid_on(first) &&
+              (!twin || planned.dosage == entered.dosage))
+            twin = planned;
+        return twin;
       });
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -75,8 +76,10 @@ class Reader {
            !(means(first) == Means::number && is_any(behind_numbers(first), Means::times, Means::days, Means::hours)))
       ++first;
     while (last > first && is_amount(last - 1) && (!word(last - 1).is(')') || is_amount(last - 2))) --last;
+    if (list_ && part.weekdays.any()) first = *std::exchange(list_, {}), part.leaves_out = true;
     if (first == last && part.leaves_out) first = first_, last = std::min(at_, words_.size());
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
+    for (; first < last; ++first) part.has_span |= is_any(first, Means::days, Means::date, Means::from_to);
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
     const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
@@ -321,6 +324,7 @@ class Reader {
     if (means(at) == Means::number) {
       number = std::max(1, static_cast<int>(word(at).number));
       at = behind_numbers(at);
+      if (is_any(at, Means::sign, Means::joint) && means(at + 1) == Means::number) list_ = at_;
     }
     const Word& what = word(at);
     Part& part = said();
@@ -366,10 +370,12 @@ class Reader {
       if (doses.size() < 3 || is_strength) continue;
 
       Part& part = said();
-      if (part.has_pattern) part.is_known = false;                                            // "1-0-0 So 0-1-0"
+      const bool is_second = std::exchange(part.has_pattern, true);
+      if (is_second) part.is_known = false;                                                   // "1-0-0 So 0-1-0"
       part.leaves_out |= joint == '-' && word(at).is('-') && means(at + 1) == Means::number;  // more than a day has
-      if (!std::exchange(part.has_pattern, true)) part.slots = {};
+      if (!is_second) part.slots = {};
       for (std::size_t slot = 0; slot < doses.size(); ++slot) {
+        part.leaves_out |= is_second && part.slots[slot] != (doses[slot].number != 0);  // "1-0-1 danach 1-0-0"
         if (doses[slot].number == 0) continue;
         part.slots[slot] = true;
         if (doses[slot].unit == 0) doses[slot].unit = means(at) == Means::unit ? word(at).number : marked;
@@ -442,6 +448,7 @@ class Reader {
   std::vector<Part>& parts_;
   std::size_t at_ = 0, first_ = 0;
   std::size_t beyond_ = static_cast<std::size_t>(-1);  // where a number is no dose, as in "über 180"
+  std::optional<std::size_t> list_;                    // where "jeden 1. und 3. Montag" begins
   bool stands_apart_ = false;                          // in brackets
   bool all_on_demand_ = false, in_remark_ = false;     // up to the end of the text
 

@@ -47,6 +47,7 @@ struct Part {
   bool has_limit = false;     // "max. 3x täglich"
   bool is_known = true;       // every word of it, which "Pause" and what stands behind "außer" are not
   bool leaves_out = false;    // days or doses, but does not plainly say which
+  bool has_span = false;      // "für 21 Tage", "1. Woche", "ab 08.01."
 
   bool names_slots() const;
   bool says_how_often() const {

@@ -93,8 +93,8 @@ constexpr Row table[] = {
      "pause pausiert pausieren abgesetzt ausgesetzt stop stopp gestoppt ruht aussetzen weglassen"},
     {Means::leaves_out, 0, "absetzen beendet entfällt unterbrochen einnahmepause therapiepause dann"},
     {Means::leaves_out, 0,
-     "dialyse dialysetagen ja nein werktags gerade geraden ungerade ungeraden alternierend wochendosis einmalig "
-     "einmalige einmalgabe"},
+     "dialyse dialysetagen dialysefrei dialysefreie dialysefreien ja nein werktags gerade geraden ungerade ungeraden "
+     "alternierend wochendosis einmalig einmalige einmalgabe"},
     {Means::otherwise, 0, "sonst ansonsten dazwischen"},
     {Means::otherwise, 1, "übrige übrigen andere anderen restliche restlichen restl"},
     {Means::remark, 0, "hinweis hinweise"},

@@ -121,6 +121,10 @@ class Plan {
       return false;  // "5x täglich"
     if (part.weekdays.any() && part.names_slots() && slots_of(part) != reading.slots)
       return false;  // "Mo morgens, Do abends"
+    const auto has_other_slots = [&](const Part& one) { return one.has_pattern && one.slots != part.slots; };
+    if (part.has_pattern && part.weekdays.none() && (part.has_span || !part.is_known) &&
+        std::ranges::any_of(parts_, has_other_slots))
+      return false;  // "1-0-1 für 21 Tage, danach 1-0-0", but not "1-0-0 morgens, 0-0-1 abends"
     return !(is_unsure_of_days_ && part.has_days());
   }
 

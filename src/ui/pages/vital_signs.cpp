@@ -156,9 +156,13 @@ class VitalSignsPage : public Page {
                                                   sugar.find_first_of(",.") != sugar.npos ||
                                                   (number && *number > 0 && *number < 20))
       throw base::Failure({"Blutzucker: Bitte geben Sie den Wert in mg/dL ein (mmol/l × 18)."});
+    // One Tab too many behind the patient, and each value stands one field further.
+    const auto systolic = measured<int>(systolic_), diastolic = measured<int>(diastolic_);
+    if (diastolic && !systolic)
+      throw base::Failure({"Blutdruck: Der erste Wert fehlt. Bitte prüfen Sie, ob jeder Wert in seinem Feld steht."});
     return {.patient_id = take(patient_.value("Bitte wählen Sie einen Patienten.")),
-            .blood_pressure_systolic = measured<int>(systolic_),
-            .blood_pressure_diastolic = measured<int>(diastolic_),
+            .blood_pressure_systolic = systolic,
+            .blood_pressure_diastolic = diastolic,
             .heart_rate = measured<int>(heart_rate_),
             .temperature = measured<double>(temperature_),
             .blood_sugar = measured<double>(blood_sugar_),

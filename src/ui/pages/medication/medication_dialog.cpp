@@ -108,8 +108,11 @@ class MedicationForm : public FormWindow {
     // One that ends on the day before was begun by mistake, or is stopped on its first day.
     if (entered.start_date && entered.end_date && *entered.end_date < *entered.start_date - date::days(1))
       return fail("Das Ende liegt vor dem Beginn.");
-    if (const auto twin = entered.id ? std::nullopt : take(planned_already(entered, base::dates::today())))
-      confirm({"Dieses Medikament steht schon so im Plan.", twin->structured_summary() + "\n" + twin->timing_display(),
+    const auto first = base::dates::day_of(std::max(base::dates::now(), entered.start_date.value_or(DateTime())));
+    if (const auto twin = entered.id ? std::nullopt : take(planned_already(entered, first)))
+      confirm({twin->dosage == entered.dosage ? "Dieses Medikament steht schon so im Plan."
+                                              : "Dieses Medikament steht für diese Tage schon im Plan.",
+               twin->structured_summary() + twin->validity_marks(first) + "\n" + twin->timing_display(),
                "Trotzdem speichern", "Zurück"});
     return prefixed("Fehler beim Speichern: ", entered.id ? with_store(&MedicationDb::update, entered, stored_)
                                                           : stored(with_store(&MedicationDb::insert, entered)));
