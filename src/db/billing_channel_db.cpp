@@ -301,6 +301,8 @@ Result<> KassenanbindungDb::rechnung_pruefen(std::int64_t rechnung_id) const {
       refuse("die Rechnung enthält private Leistungen, die keine Kasse übernimmt");
     // The patient may have moved to another insurer since, whose IK says nothing about this invoice.
     const bool same = on_invoice.empty() || base::text::same_letters(on_invoice, insurer);
+    if (models::payer::pays_alone(same ? insurer : on_invoice))
+      refuse("der Patient ist Selbstzahler und bekommt seine Rechnung selbst");
     const auto* payer = same ? payer_of(payers, ik, insurer) : payer_with(payers, "", on_invoice);
     if (payer && pays_the_patient(*payer))
       refuse("der Patient ist privat versichert und bekommt seine Rechnung selbst");

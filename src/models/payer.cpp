@@ -51,4 +51,8 @@ std::optional<Contradiction> contradiction(const std::vector<Payer>& payers, std
 
 bool pays_the_patient(const Payer& payer) { return payer.art == "privat" || payer.art == "beihilfe"; }
 
+bool pays_alone(std::string_view insurance_name) {
+  return base::text::same_letters(base::text::trim(insurance_name), "Selbstzahler");
+}
+
 }  // namespace models::payer

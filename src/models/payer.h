@@ -83,5 +83,7 @@ std::optional<Contradiction> contradiction(const std::vector<Payer>& payers, std
 
 // Whether the payer pays the patient back, who gets the invoices.
 bool pays_the_patient(const Payer& payer);
+// Whether a patient's "insurer" is "Selbstzahler": nobody else pays anything.
+bool pays_alone(std::string_view insurance_name);
 
 }  // namespace models::payer

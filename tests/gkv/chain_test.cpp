@@ -300,6 +300,7 @@ TEST_F(GkvChain, NeverTakesWhatNoStatutoryInsurerPays) {
       {"UPDATE invoices SET status = 'storniert'", "storniert"},
       {"UPDATE invoices SET status = 'bezahlt'", "bezahlt"},
       {"UPDATE invoices SET category = 'Selbstzahler'", "private Leistungen"},
+      {"UPDATE invoices SET patient_insurance = 'selbstzahler '", "Selbstzahler"},
       {"UPDATE patients SET insurance_company_id = '168141347 '", "privat versichert"},
       {"UPDATE invoices SET patient_insurance = ''; UPDATE patients SET insurance_name = ' AMT'", "privat versichert"},
       {"UPDATE invoices SET patient_insurance = 'amt'", "privat versichert"}};

@@ -159,10 +159,15 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
   const std::string today = base::dates::format(base::dates::today());
   for (const char* name : {"Ahorn", "Zeder"})
     tables.add_invoice(tables.add(support::patient(name)), today.substr(0, 7), "SGB V", {10});
-  tables.run("UPDATE invoices SET status = iif(id = 1, 'erstellt', 'gesendet')");
+  tables.run(R"(
+    UPDATE invoices SET status = iif(id = 1, 'erstellt', 'gesendet');
+    INSERT INTO tbl_annahmestelle (betriebsnummer, name, erstellt_am, aktualisiert_am)
+      VALUES ('87654321', 'Nord', datetime('now'), datetime('now'));
+    INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, kanal_code) VALUES (1, 1, 'smtp'))");
   const auto stored = [&] {
     return tables.rows("SELECT COUNT(*), group_concat(sync_token IS NULL) FROM users") +
-           tables.rows("SELECT group_concat(status) FROM invoices") + tables.rows("SELECT COUNT(*) FROM app_settings");
+           tables.rows("SELECT group_concat(status) FROM invoices") + tables.rows("SELECT COUNT(*) FROM app_settings") +
+           tables.rows("SELECT COUNT(*) FROM tbl_invoice_channel");
   };
   const std::string before = stored();
   const auto open = [&](const char* page, std::initializer_list<const char*> clicks) {
@@ -193,6 +198,12 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
     open("backup", {"Backup erstellen"})();
     screen.finish_work();
   };
+  const auto choose_invoice = [&] {
+    open("kassenanbindung", {"Kanal anlegen"})();
+    screen.finish_work();
+    screen.choose("Rechnung",
+                  "#2 · " + tables.rows("SELECT invoice_number FROM invoices WHERE id = 2") + " · Eva Zeder · ");
+  };
   const std::function<void()> steps[][2] = {
       {[] {}, [&] { screen.state.navigate("backup"); }},
       {back_up,
@@ -212,6 +223,13 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
       {open("billing", {}), [&] { screen.click("Neue Rechnung erstellen"); }},
       {open("billing", {"Eva Ahorn"}), [&] { screen.click("Als gesendet markieren"); }},
       {open("billing", {"Eva Zeder", "Als bezahlt markieren"}), [&] { screen.click("Markieren"); }},
+      {open("patients", {"Zeder, Eva", "Löschen"}), [&] { screen.click("OK"); }},
+      {choose_invoice, [&] { screen.click("Kanal anlegen", 2); }},
+      {open("kassenanbindung", {}),
+       [&] {
+         screen.finish_work();
+         screen.click("Übermitteln");
+       }},
   };
   for (const auto& [prepare, last] : steps) {
     start();

@@ -10,6 +10,7 @@
 #include "business/billing/sgb_xi_rates.h"
 #include "business/billing/verhinderungspflege.h"
 #include "db/care_service_db.h"
+#include "models/payer.h"
 #include "models/person.h"
 
 namespace business::invoicing {
@@ -24,6 +25,7 @@ using models::care_service::CareService;
 using models::invoice::Invoice;
 using models::invoice::InvoiceStatus;
 using models::patient::Patient;
+using models::payer::pays_alone;
 using Services = std::vector<CareService>;
 
 constexpr char database_error[] = "Datenbankfehler: ";
@@ -53,7 +55,7 @@ bool is_billable(const CareService& service, const std::string& category) {
 }
 
 bool is_insured(const Patient& patient) {
-  return !base::text::trim(patient.insurance_name).empty() && !pays_alone(patient);
+  return !base::text::trim(patient.insurance_name).empty() && !pays_alone(patient.insurance_name);
 }
 
 int year_of(const Invoice& invoice) { return static_cast<int>(invoice.period_start.year()); }
@@ -75,10 +77,6 @@ std::string nothing_to_bill(const std::string& category) {
 bool is_billed_as(const CareService& service, const std::string& category) {
   return service.billing_category == category || (category == as_str(BillingCategory::Privat) &&
                                                   service.billing_category == db::care_service_db::private_before);
-}
-
-bool pays_alone(const Patient& patient) {
-  return base::text::same_letters(base::text::trim(patient.insurance_name), "Selbstzahler");
 }
 
 std::optional<double> monthly_cap(const Patient& patient, const std::string& category, int year) {
@@ -148,7 +146,7 @@ Result<std::optional<std::string>> Invoicing::cap_doubt(const Patient& patient, 
   if (from_str(draft.category) != BillingCategory::SgbXi) return Doubt();
   // What an insurer pays has a cap, and what somebody pays alone has none.
   const auto cap = monthly_cap(patient, draft.category, year_of(draft));
-  if (cap.has_value() != pays_alone(patient)) return Doubt();
+  if (cap.has_value() != pays_alone(patient.insurance_name)) return Doubt();
   if (!cap && plausibility::care_level_of(patient) != 1)
     return Doubt(fmt::format("{}: Ohne Pflegegrad von 1 bis 5 gilt kein Höchstbetrag.", draft.patient_name));
   return invoices_.get_total_of_month(patient.id, draft.category, draft.period_start).map([&](double before) -> Doubt {

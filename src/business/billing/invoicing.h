@@ -36,9 +36,8 @@ std::string nothing_to_bill(const std::string& category);
 
 // Whether an invoice of that category asks for the service, on whatever day it was.
 bool is_billed_as(const models::care_service::CareService& service, const std::string& category);
-// A "Selbstzahler", whom no insurer pays anything. A care level in the record caps their invoices all the same.
-bool pays_alone(const models::patient::Patient& patient);
-// What the insurer pays of a month's invoices of that category; nothing where no law caps them.
+// What the insurer pays of a month's invoices of that category; nothing where no law caps them. A care level in the
+// record caps those of a "Selbstzahler" all the same.
 std::optional<double> monthly_cap(const models::patient::Patient& patient, const std::string& category, int year);
 
 // Makes invoices and moves them through their statuses. It is opened like a store, once for a run or an action.

@@ -10,6 +10,7 @@
 #include "business/billing/invoicing.h"
 #include "db/care_service_db.h"
 #include "db/with_store.h"
+#include "models/payer.h"
 #include "models/person.h"
 
 namespace business::overlooked {
@@ -65,7 +66,7 @@ class UsedUp {
   bool is_used_up(std::int64_t patient_id, base::dates::Date day, double total) const {
     const models::patient::Patient& patient = *patients_.at(patient_id);
     const auto cap = invoicing::monthly_cap(patient, category_, static_cast<int>(day.year()));
-    return (cap && total >= *cap && !invoicing::pays_alone(patient)) ||
+    return (cap && total >= *cap && !models::payer::pays_alone(patient.insurance_name)) ||
            take(invoices_.is_full(patient_id, category_, day));
   }
 

@@ -4,6 +4,7 @@
 #include "gkv/berichte.h"
 #include "models/rueckmelde.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 #include "ui/pages/kassenanbindung/tabs.h"
 
 using namespace ui::kit;
@@ -84,6 +85,7 @@ class Uebersicht : public View {
   }
 
   void senden(std::int64_t id, Zweitversand zweitversand) {
+    if (!standing::allows(standing::Step::store)) return;
     background::run(
         *this, {{kanaele_}}, [=] { return gkv::berichte::uebermitteln(id, zweitversand); }, on(&Uebersicht::berichten));
   }

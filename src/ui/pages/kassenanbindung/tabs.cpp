@@ -8,6 +8,7 @@
 #include "models/stammdaten.h"
 #include "ui/kit/enter.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 
 using namespace ui::kit;
 using namespace db::billing_channel_db;
@@ -120,6 +121,7 @@ class KanalTab : public FormTab {
   }
 
   void eintragen(std::int64_t rechnung, std::int64_t stelle) {
+    if (!standing::allows(standing::Step::store)) return;
     enter("Anlegen fehlgeschlagen: ", [&](KassenanbindungDb& store) {
       const std::string nummer = folgenummer_.if_filled() ? folgenummer_.trimmed() : take(store.naechste_folgenummer());
       const std::int64_t kanal = take(store.kanal_anlegen(rechnung, stelle, "smtp", nummer, dateiname_.if_filled()));
@@ -189,6 +191,7 @@ class AnnahmestellenTab : public FormTab {
   }
 
   void aufnehmen() {
+    if (!standing::allows(standing::Step::store)) return;
     const AnnahmestelleEintrag stelle{.betriebsnummer = betriebsnummer_.trimmed(),
                                       .name = name_.trimmed(),
                                       .empfaenger_email = email_.trimmed(),
@@ -203,12 +206,14 @@ class AnnahmestellenTab : public FormTab {
   }
 
   void umschalten(std::int64_t id, bool aktiv) {
+    if (!standing::allows(standing::Step::store)) return;
     status_.report(with_store(&KassenanbindungDb::annahmestelle_aktiv_setzen, id, aktiv), {},
                    "Aktiv-Umschalten fehlgeschlagen: ");
     refill();
   }
 
   void binden(std::int64_t id, const Choice<Id>* field) {
+    if (!standing::allows(standing::Step::store)) return;
     status_.report(with_store(&KassenanbindungDb::annahmestelle_schluessel_setzen, id, field->chosen().value_or(Id())),
                    {}, "Schlüssel nicht gebunden: ");
     refill();
@@ -251,6 +256,7 @@ class ZertifikateTab : public FormTab {
   }
 
   void eintragen() {
+    if (!standing::allows(standing::Step::store)) return;
     enter("Eintrag fehlgeschlagen: ", [&](KassenanbindungDb& store) {
       const ZertifikatEintrag zertifikat{.bezeichnung = bezeichnung_.trimmed(),
                                          .zustand = base::enums::row_of(take(zustand_.value())).code,

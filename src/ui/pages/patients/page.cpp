@@ -4,6 +4,7 @@
 #include "db/remove_as_seen.h"
 #include "models/person.h"
 #include "ui/kit/kit.h"
+#include "ui/kit/standing.h"
 #include "ui/pages/patients/patient_dialog.h"
 #include "ui/shared/qr_code.h"
 #include "ui/shared/token_cell.h"
@@ -68,6 +69,7 @@ class PatientsPage : public Page {
 
   // Only a token that is stored is worth anything.
   std::optional<std::string> stored_token_of(const PatientSummary& patient) {
+    if (!standing::allows(standing::Step::store)) return std::nullopt;
     const auto token = with_store(&PatientDb::sync_token_of, patient.id);
     refill();
     if (token) return *token;
@@ -158,6 +160,7 @@ class PatientsPage : public Page {
   }
 
   void remove(const PatientSummary& patient, const std::string& told, const std::optional<Patient>& seen) {
+    if (!standing::allows(standing::Step::store)) return;
     // Somebody else may have recorded something since the question.
     if (what_goes_with(patient) != told) return ask_to_remove(patient);
     const auto removed = seen ? db::remove_as_seen(*seen, &PatientDb::get_by_id, &PatientDb::remove)
