@@ -223,18 +223,19 @@ TEST_F(Dta, LeavesTheInvoicesOfPrivatelyInsuredPatientsToThem) {
   for (const auto& [name, ik, art] : {std::tuple{"Gesetzlich", "1", "gesetzlich"},
                                       {"Privat", "2", "privat"},
                                       {"Ohne IK", "", "privat"},
+                                      {"Selbstzahler", "", "privat"},
                                       {"Amt", "3", "beihilfe"}})
     take(db::with_store(&db::payer_db::PayerDb::insert, dta::Payer{.name = name, .ik_number = ik, .art = art}));
-  for (const auto& [ik, insurer] : {std::pair{"2", "Gesetzlich"}, {"", "Ohne IK"}, {"3", ""}})
+  for (const auto& [ik, insurer] : {std::pair{"2", "Gesetzlich"}, {"", "Ohne IK"}, {"3", ""}, {"1", "selbstzahler"}})
     practice.add_service(add_patient(ik, insurer), "2025-12-31", "Bad", 10, "SGB XI");
   practice.add_service(add_patient("1"), "2025-12-31", "Begleitung", 10, "Privat");
   std::string findings;
-  for (const char* insurer : {"Privat", "Ohne IK", "Amt"})
+  for (const char* insurer : {"Privat", "Ohne IK", "Amt", "Selbstzahler"})
     findings += fmt::format(
         "! Patient 'Eva Müller' ist privat versichert ({}), bekommt die Rechnung selbst und fehlt im Export.\n",
         insurer);
   EXPECT_EQ(dta_export::check(december),
-            "Prüfung für 12.2025 ...\n" + findings + "4 Leistungen im Zeitraum gefunden.\n");
+            "Prüfung für 12.2025 ...\n" + findings + "5 Leistungen im Zeitraum gefunden.\n");
   EXPECT_TRUE(
       dta_export::export_month(december).log.ends_with(findings + "Keine Leistungen für DTA-Export gefunden.\n"));
 }

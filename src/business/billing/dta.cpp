@@ -77,8 +77,9 @@ class Payers {
   const Insurer& insurer_of(const Patient& patient) {
     const auto& [ik, name] = std::tie(patient.insurance_company_id, patient.insurance_name);
     const auto [known, is_new] = known_.try_emplace({ik, name});
-    if (is_new) known->second = {payer_of(payers_, ik, name), contradiction(payers_, ik, name).has_value()};
-    return known->second;
+    if (!is_new) return known->second;
+    const std::string own = pays_alone(name) ? "" : ik;  // and not what a former insurer left in the record
+    return known->second = {payer_of(payers_, own, name), contradiction(payers_, own, name).has_value()};
   }
 
   const std::vector<Payer>& payers_;
