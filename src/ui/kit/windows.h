@@ -32,8 +32,8 @@ void show_message(Gtk::Widget* owner, const std::string& title, const std::strin
                   const std::string& button = "OK", const sigc::slot<void()>& closed = {});
 
 // What a question may interrupt. Where somebody types on without looking up, the keyboard rests on its text, where
-// nothing typed is an answer.
-// Amid clicks, as where somebody ticks row after row, it takes no click until 1.5 seconds have passed without one.
+// nothing typed is an answer. Amid clicks, as where somebody ticks row after row, it takes no click until 1.5 seconds
+// have passed without one.
 enum class Amid { nothing, typing, clicks };
 
 struct Question {
