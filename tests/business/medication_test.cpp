@@ -121,11 +121,12 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"1 Tbl.", "1-0-0 s.o.", "NICHT geben", "täglich, morgens", "NICHT geben"},
       {"1 Tbl.", "alle 2 Wochen Sa/So", "", "samstags, sonntags, morgens", "alle 2 Wochen Sa/So"},
       {"1 Tbl.", "1-0-0", "an dialysefreien Tagen", "täglich, morgens", "an dialysefreien Tagen"},
-      {"5 mg", "jeden 1. und 3. Montag", "", "montags, morgens", "jeden 1. und 3. Montag"},
+      {"5 mg", "jeden 1. u. 3. Montag", "", "montags, morgens", "jeden 1. u. 3. Montag"},
       {"", "1-0-1 für 21 Tage, danach 1-0-0", "", "täglich, morgens, abends", "für 21 Tage«, »danach"},
       {"", "1-0-1 ab 08.01. 1-0-0", "", "täglich, morgens, abends", "ab 08.01"},
       {"", "1. Woche 1-0-1, 2. Woche 1-0-0", "", "täglich, morgens, abends", "1. Woche«, »2. Woche"},
       {"", "12-0-0 IE zum Frühstück, 0-0-8 IE zum Abendessen", "", "täglich, morgens, abends"},
+      {"", "1-0-0 in Wasser gelöst, 0-0-1 in Wasser gelöst", "", "täglich, morgens, abends"},
       // Slips of the keyboard, but "nichts" is none.
       {"1 Tbl.", "Montag, Mitwoch, Freitga", "frueh", "montags, mittwochs, freitags, morgens"},
       {"1 Tbl.", "mittgas nichts", "", "täglich, mittags"},

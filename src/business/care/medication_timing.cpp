@@ -32,6 +32,10 @@ std::size_t weekday_of(base::dates::Date day) { return date::weekday(date::sys_d
 
 }  // namespace
 
+bool share_a_slot(const PerSlot<bool>& some, const PerSlot<bool>& others) {
+  return !std::ranges::equal(some, others, [](bool one, bool other) { return !(one && other); });
+}
+
 std::size_t nearest_slot(minutes time, const PerSlot<bool>& of) {
   // Of two equally near, the later one is that which still lies ahead. Seen from the time on, it comes first.
   PerSlot<std::size_t> places{0, 1, 2, 3};

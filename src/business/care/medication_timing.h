@@ -27,6 +27,8 @@ inline constexpr std::array day_slots = {DaySlot{"Morgens", std::chrono::hours(6
 template <class Value>
 using PerSlot = std::array<Value, day_slots.size()>;
 
+bool share_a_slot(const PerSlot<bool>& some, const PerSlot<bool>& others);
+
 // The slot that is nearest to a time of day, among the others only where there is none of these.
 std::size_t nearest_slot(std::chrono::minutes time, const PerSlot<bool>& of);
 

@@ -79,7 +79,7 @@ class Reader {
     if (list_ && part.weekdays.any()) first = *std::exchange(list_, {}), part.leaves_out = true;
     if (first == last && part.leaves_out) first = first_, last = std::min(at_, words_.size());
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
-    for (; first < last; ++first) part.has_span |= is_any(first, Means::days, Means::date, Means::from_to);
+    for (; first < last; ++first) part.has_span |= is_span(first);
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
     const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
@@ -106,6 +106,12 @@ class Reader {
                        (heard(Means::change) && (part.has_pattern || has_span_) && !part.has_days());
     part.has_limit = taken_away_.count > 0 || taken_away_.is_daily;
     if (in_remark_) part = {.field = field_, .typed = part.typed, .leaves_out = part.has_days()};
+  }
+  // "21 Tage", "1. Woche", "ab 08.01." and "bis Montag", but not "jeden Tag" and "ab 8 Uhr"
+  bool is_span(std::size_t at) const {
+    if (means(at) == Means::number) return means(behind_numbers(at)) == Means::days;
+    return means(at) == Means::date ||
+           (means(at) == Means::from_to && means(behind_small_words(at + 1)) == Means::weekday);
   }
   bool is_amount(std::size_t at) const { return is_any(at, Means::number, Means::unit, Means::sign); }
 
@@ -324,7 +330,7 @@ class Reader {
     if (means(at) == Means::number) {
       number = std::max(1, static_cast<int>(word(at).number));
       at = behind_numbers(at);
-      if (is_any(at, Means::sign, Means::joint) && means(at + 1) == Means::number) list_ = at_;
+      if (is_any(at, Means::sign, Means::joint) && means(behind_small_words(at + 1)) == Means::number) list_ = at_;
     }
     const Word& what = word(at);
     Part& part = said();

@@ -11,7 +11,7 @@
 namespace business::timing_text {
 namespace {
 
-using medication_timing::nearest_slot;
+using medication_timing::nearest_slot, medication_timing::share_a_slot;
 using plan_parts::differ, plan_parts::Part;
 
 bool any(const PerSlot<bool>& slots) { return std::ranges::count(slots, true) > 0; }
@@ -121,10 +121,12 @@ class Plan {
       return false;  // "5x täglich"
     if (part.weekdays.any() && part.names_slots() && slots_of(part) != reading.slots)
       return false;  // "Mo morgens, Do abends"
-    const auto has_other_slots = [&](const Part& one) { return one.has_pattern && one.slots != part.slots; };
-    if (part.has_pattern && part.weekdays.none() && (part.has_span || !part.is_known) &&
-        std::ranges::any_of(parts_, has_other_slots))
-      return false;  // "1-0-1 für 21 Tage, danach 1-0-0", but not "1-0-0 morgens, 0-0-1 abends"
+    const auto takes_over = [&](const Part& one) {
+      return one.has_pattern && one.slots != part.slots &&
+             (part.has_span || (!part.is_known && share_a_slot(one.slots, part.slots)));
+    };
+    if (part.has_pattern && part.weekdays.none() && std::ranges::any_of(parts_, takes_over))
+      return false;  // "1-0-1 für 21 Tage, danach 1-0-0", but not "1-0-0 in Wasser, 0-0-1 in Saft"
     return !(is_unsure_of_days_ && part.has_days());
   }
 
