@@ -184,6 +184,14 @@ TEST_F(MedicationPage, ANewMedicineThatIsPlannedForItsDaysAlreadyIsAskedAbout) {
     click("Trotzdem speichern");
   }
   EXPECT_EQ(stored("group_concat(dosage) FROM medications"), "14 IE,18 IE,18 IE,18 IE");
+
+  add({.patient_id = 1, .name = "Marcumar", .dosage = "1 Tbl.", .frequency = "Mo, Mi, Fr"});
+  click("Neues Medikament hinzufügen");
+  type("Medikamentenname", "Marcumar");
+  type("Dosierung:", "½ Tbl.");
+  type("Frequenz", "Di, Do, Sa, So");
+  click("Speichern");
+  EXPECT_EQ(stored("COUNT(*) FROM medications WHERE name = 'Marcumar'"), "2") << "they are for other days";
 }
 
 TEST_F(MedicationPage, EditingKeepsWhatTheFormDoesNotOfferAndTheInputOfAFailure) {

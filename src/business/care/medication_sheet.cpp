@@ -82,6 +82,16 @@ PerSlot<bool> planned_slots(const Medication& medication) {
   return slots;
 }
 
+// In one week. "14 IE morgens" and "8 IE abends" never are, nor are "Mo, Mi, Fr" and "Di, Do".
+bool are_due_together(const Medication& one, const Medication& other, Date first) {
+  if (!medication_timing::share_a_slot(planned_slots(one), planned_slots(other))) return false;
+  for (int day = 0; day < 7; ++day)
+    if (const Date on = base::dates::days_after(first, day);
+        medication_timing::is_taken_on(one, on) && medication_timing::is_taken_on(other, on))
+      return true;
+  return false;
+}
+
 // Whether a dose that is given in a slot at that time is one of the plan's, as far as that says in which.
 PerSlot<bool> planned_at(DateTime now, const Medication& medication,
                          const std::vector<MedicationAdministration>& doses) {
@@ -183,7 +193,7 @@ base::Result<std::optional<Medication>> planned_already(const Medication& entere
         std::optional<Medication> twin;
         for (const Medication& planned : plan)
           if (key(planned) == key(entered) && planned.valid_on(first) && entered.valid_on(first) &&
-              (!twin || planned.dosage == entered.dosage))
+              (planned.dosage == entered.dosage || (!twin && are_due_together(planned, entered, first))))
             twin = planned;
         return twin;
       });
