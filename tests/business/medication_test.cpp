@@ -185,6 +185,45 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
   }
 }
 
+TEST_F(MedicationPlan, FindsTheMedicineThatIsDueTogetherWithANewOne) {
+  struct Plan {
+    const char *dosage, *timing, *frequency = "", *time = "";
+  };
+  const struct {
+    Plan planned, entered;
+    bool together;
+  } cases[] = {{{"14 IE", "0-0-0-1", "", "22:00"}, {"18 IE", "0-0-0-1"}, true},
+               {{"1 Tbl.", "1-0-1"}, {"1 Tbl.", "morgens und abends"}, true},
+               {{"1 Tbl.", "1-0-0"}, {"1 Tbl.", "", "1x täglich"}, true},
+               {{"1 Tbl.", "bei Bedarf"}, {"1 Tbl.", "bei Bedarf"}, true},
+               {{"1 Tbl.", "bei Bedarf"}, {"1 Tbl.", "1-0-1"}, false},
+               {{"14 IE", "1-0-0"}, {"8 IE", "0-0-1"}, false},
+               {{"1 Tbl.", "", "Mo, Mi, Fr"}, {"½ Tbl.", "", "Di, Do, Sa, So"}, false},
+               {{"1 Tbl.", "", "", "06:00"}, {"1 Tbl.", "", "", "09:00"}, false},
+               {{"1 Tbl.", "", "", "06:00"}, {"2 Tbl.", "morgens um 9 Uhr"}, false},
+               {{"1 Tbl.", "", "", "04:00"}, {"2 Tbl.", "", "", "08:00"}, false},
+               {{"", "ab 05.01.2024 08:00 Uhr: 1-0-0"}, {"", "ab 05.01.2024 08:00 Uhr: 0-0-1"}, false},
+               {{"1 Tbl.", "", "", "08:00"}, {"", "bei Bedarf, ab 8 Uhr"}, false},
+               {{"1 Tbl.", "", "", "06:00"}, {"2 Tbl.", "", "", "07:45"}, true},
+               {{"1 Tbl.", "", "", "15:15"}, {"2 Tbl.", "", "", "15:45"}, true},
+               {{"1 Tbl.", "", "", "23:30"}, {"2 Tbl.", "", "", "00:30"}, true},
+               {{"1 Tbl.", "1-0-1", "", "06:00"}, {"1 Tbl.", "1-0-1", "", "09:00"}, true}};
+  const auto medicine = [](const Plan& plan, const char* name) {
+    return Medication{.patient_id = 1,
+                      .name = name,
+                      .dosage = plan.dosage,
+                      .timing = plan.timing,
+                      .scheduled_time = base::dates::parse_time(plan.time),
+                      .frequency = plan.frequency};
+  };
+  for (const auto& [planned, entered, together] : cases) {
+    const Medication known = add(medicine(planned, "Madopar"));
+    EXPECT_EQ(take(planned_already(medicine(entered, "MADOPAR"), today)).has_value(), together)
+        << planned.timing << planned.time << " and " << entered.timing << entered.time;
+    take(db::with_store(&db::medication_db::MedicationDb::remove, known.id));
+  }
+}
+
 TEST(MedicationReminder, KnowsWhenAMedicineIsDue) {
   // The slots that are due, by their places; one that belongs to the day before stands in brackets.
   const struct {

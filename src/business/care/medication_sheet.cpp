@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
+#include "business/care/plan_words.h"
 #include "db/administration_db.h"
 #include "db/medication_db.h"
 #include "db/with_store.h"
@@ -18,6 +19,7 @@ using base::dates::DateTime;
 using db::administration_db::AdministrationDb;
 using medication_timing::day_of;
 using medication_timing::day_slots;
+using std::chrono::minutes;
 
 DateTime second_of(Moment moment) { return date::floor<std::chrono::seconds>(moment); }
 
@@ -82,9 +84,45 @@ PerSlot<bool> planned_slots(const Medication& medication) {
   return slots;
 }
 
-// In one week. "14 IE morgens" and "8 IE abends" never are, nor are "Mo, Mi, Fr" and "Di, Do".
+// The doses for which a plan names a time by the clock, in whichever field, and the parts of the day of all others.
+struct Times {
+  std::vector<minutes> by_clock;
+  PerSlot<bool> others;
+};
+Times times_of(const Medication& medication) {
+  const PerSlot<bool> planned = planned_slots(medication);
+  Times times{{}, planned};
+  const auto add = [&](minutes time, bool is_dose = false) {
+    const std::size_t slot = medication_timing::nearest_slot(time, planned);
+    // "Vom 05.01. um 08:00 Uhr an: 0-0-1" has none.
+    if (!planned[slot] || (!is_dose && !medication_timing::is_near(time, slot))) return;
+    times.by_clock.push_back(time);
+    times.others[slot] = false;
+  };
+  if (medication.scheduled_time) add(medication.scheduled_time->since_midnight, true);
+  for (const std::string& text : {medication.dosage, medication.timing, medication.frequency.value_or("")})
+    for (const plan_words::Word& word : plan_words::words_of(text, ""))
+      if (word.means == plan_words::Means::time) add(minutes(static_cast<int>(word.number)));
+  return times;
+}
+
+// "14 IE morgens" and "8 IE abends" have not, nor have "6 Uhr" and "9 Uhr".
+bool have_one_time(const Medication& one, const Medication& other) {
+  const Times some = times_of(one), others = times_of(other);
+  const auto are_near = [](minutes time, minutes next) {
+    const minutes apart = std::chrono::abs(time - next);
+    return std::min<minutes>(apart, std::chrono::hours(24) - apart) < std::chrono::hours(2);
+  };
+  return medication_timing::share_a_slot(some.others, planned_slots(other)) ||
+         medication_timing::share_a_slot(planned_slots(one), others.others) ||
+         std::ranges::any_of(some.by_clock, [&](minutes time) {
+           return std::ranges::any_of(others.by_clock, [&](minutes next) { return are_near(time, next); });
+         });
+}
+
+// In one week. "Mo, Mi, Fr" and "Di, Do" never are.
 bool are_due_together(const Medication& one, const Medication& other, Date first) {
-  if (!medication_timing::share_a_slot(planned_slots(one), planned_slots(other))) return false;
+  if (!have_one_time(one, other)) return false;
   for (int day = 0; day < 7; ++day)
     if (const Date on = base::dates::days_after(first, day);
         medication_timing::is_taken_on(one, on) && medication_timing::is_taken_on(other, on))
@@ -185,15 +223,16 @@ void put_valid_first(std::vector<Medication>& plan, Date day) {
 }
 
 base::Result<std::optional<Medication>> planned_already(const Medication& entered, Date first) {
-  const auto key = [](const Medication& one) {
-    return std::tuple(base::text::lower(one.name), one.strength, one.timing, one.scheduled_time);
+  const auto medicine = [](const Medication& one) { return std::pair(base::text::lower(one.name), one.strength); };
+  const auto plan_of = [](const Medication& one) {
+    return std::tie(one.dosage, one.timing, one.frequency, one.scheduled_time);
   };
   return db::with_store(&db::medication_db::MedicationDb::get_by_patient, entered.patient_id)
       .map([&](const std::vector<Medication>& plan) {
         std::optional<Medication> twin;
         for (const Medication& planned : plan)
-          if (key(planned) == key(entered) && planned.valid_on(first) && entered.valid_on(first) &&
-              (planned.dosage == entered.dosage || (!twin && are_due_together(planned, entered, first))))
+          if (medicine(planned) == medicine(entered) && planned.valid_on(first) && entered.valid_on(first) &&
+              (plan_of(planned) == plan_of(entered) || (!twin && are_due_together(planned, entered, first))))
             twin = planned;
         return twin;
       });

@@ -42,9 +42,9 @@ base::Result<std::vector<SheetRow>> sheet_of(std::int64_t patient_id, base::date
 // Moves what is not valid on that day to the end, and keeps the order otherwise.
 void put_valid_first(std::vector<Medication>& plan, base::dates::Date day);
 
-// What the patient's plan has already on a new medicine's first day from today on: the same one, or else one in another
-// dosage that is due together with it. Two nurses with one prescription at hand would plan, and give, each dose twice,
-// and so would somebody who changes a dose at noon and lets the old one end today.
+// What the patient's plan has already on a new medicine's first day from today on: the same entry, or else one of the
+// same medicine that is due together with it. Two nurses with one prescription at hand would plan, and give, each dose
+// twice, and so would somebody who changes a dose at noon and lets the old one end today.
 base::Result<std::optional<Medication>> planned_already(const Medication& entered, base::dates::Date first);
 
 // The doses that decide what is open: those of the plan's whole interval, and at least the last one.

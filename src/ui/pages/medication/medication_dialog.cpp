@@ -110,8 +110,7 @@ class MedicationForm : public FormWindow {
       return fail("Das Ende liegt vor dem Beginn.");
     const auto first = base::dates::day_of(std::max(base::dates::now(), entered.start_date.value_or(DateTime())));
     if (const auto twin = entered.id ? std::nullopt : take(planned_already(entered, first)))
-      confirm({twin->dosage == entered.dosage ? "Dieses Medikament steht schon so im Plan."
-                                              : "Dieses Medikament steht für diese Tage schon im Plan.",
+      confirm({"Dieses Medikament steht für diese Tage schon im Plan.",
                twin->structured_summary() + twin->validity_marks(first) + "\n" + twin->timing_display(),
                "Trotzdem speichern", "Zurück"});
     return prefixed("Fehler beim Speichern: ", entered.id ? with_store(&MedicationDb::update, entered, stored_)
