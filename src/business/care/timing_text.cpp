@@ -120,7 +120,8 @@ class Plan {
     if (std::max({part.a_day, part.count, static_cast<int>(part.times_of_day.size())}) > std::ssize(reading.slots))
       return false;  // "5x täglich"
     if (part.weekdays.any() && part.names_slots() && slots_of(part) != reading.slots)
-      return false;  // "Mo morgens, Do abends"
+      return false;                                                      // "Mo morgens, Do abends"
+    if (has_pattern_ && part.has_span && says_more(part)) return false;  // "1-0-0, ab 05.01. 2x täglich"
     const auto takes_over = [&](const Part& one) {
       return one.has_pattern && one.slots != part.slots &&
              (part.has_span || (!part.is_known && share_a_slot(one.slots, part.slots)));
@@ -128,6 +129,14 @@ class Plan {
     if (part.has_pattern && part.weekdays.none() && std::ranges::any_of(parts_, takes_over))
       return false;  // "1-0-1 für 21 Tage, danach 1-0-0", but not "1-0-0 in Wasser, 0-0-1 in Saft"
     return !(is_unsure_of_days_ && part.has_days());
+  }
+
+  // Than is announced: other parts of the day, or more of them.
+  bool says_more(const Part& part) const {
+    PerSlot<bool> slots = slots_of(part);
+    add(reading.slots, slots);
+    const int a_day = std::max(part.a_day, part.leaves_days_open ? 0 : part.count);
+    return slots != reading.slots || a_day > std::ranges::count(reading.slots, true);
   }
 
   void read_days() {
