@@ -161,13 +161,14 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
     tables.add_invoice(tables.add(support::patient(name)), today.substr(0, 7), "SGB V", {10});
   tables.run(R"(
     UPDATE invoices SET status = iif(id = 1, 'erstellt', 'gesendet');
+    INSERT INTO medications (patient_id, name, created_at, updated_at) VALUES (1, 'ASS', datetime('now'), datetime('now'));
     INSERT INTO tbl_annahmestelle (betriebsnummer, name, erstellt_am, aktualisiert_am)
       VALUES ('87654321', 'Nord', datetime('now'), datetime('now'));
     INSERT INTO tbl_invoice_channel (rechnung_id, annahmestelle_id, kanal_code) VALUES (1, 1, 'smtp'))");
   const auto stored = [&] {
     return tables.rows("SELECT COUNT(*), group_concat(sync_token IS NULL) FROM users") +
            tables.rows("SELECT group_concat(status) FROM invoices") + tables.rows("SELECT COUNT(*) FROM app_settings") +
-           tables.rows("SELECT COUNT(*) FROM tbl_invoice_channel");
+           tables.rows("SELECT COUNT(*) FROM tbl_invoice_channel") + tables.rows("SELECT COUNT(*) FROM medications");
   };
   const std::string before = stored();
   const auto open = [&](const char* page, std::initializer_list<const char*> clicks) {
@@ -224,6 +225,11 @@ TEST_F(AppWindow, EndsForAnAccountThatWasDeactivated) {
       {open("billing", {"Eva Ahorn"}), [&] { screen.click("Als gesendet markieren"); }},
       {open("billing", {"Eva Zeder", "Als bezahlt markieren"}), [&] { screen.click("Markieren"); }},
       {open("patients", {"Zeder, Eva", "Löschen"}), [&] { screen.click("OK"); }},
+      {[&] {
+         screen.state.set_current_patient_id(1);
+         open("medication", {"Löschen"})();
+       },
+       [&] { screen.click("OK"); }},
       {choose_invoice, [&] { screen.click("Kanal anlegen", 2); }},
       {open("kassenanbindung", {}),
        [&] {

@@ -7,9 +7,9 @@ namespace ui::standing {
 
 enum class Step { open_page, store };
 
-// Asked before a page is opened, before a form stores, and before a page's own button writes to accounts, patients,
-// invoices or settings, imports, restores or sends. Where it says no, the person has been told why, and nothing more is
-// to be done.
+// Asked before a page is opened, before a form stores, before what a question confirmed is done, and before a page's
+// own button writes to accounts, patients, invoices or settings, imports or sends. Where it says no, the person has
+// been told why, and nothing more is to be done.
 bool allows(Step step);
 
 // The main window answers, as long as there is one.

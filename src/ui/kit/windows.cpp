@@ -228,6 +228,12 @@ void show_message(Gtk::Widget* owner, const std::string& title, const std::strin
 }
 
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work) {
+  // Somebody else may have taken the account away since the question. The one that leads back to the login has no
+  // owner.
+  if (owner)
+    work = [confirmed = std::move(work)] {
+      if (standing::allows(standing::Step::store)) confirmed();
+    };
   ask_which(owner, question.text, question.detail, {{question.no}, {question.yes, std::move(work)}}, question.amid);
 }
 

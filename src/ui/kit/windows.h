@@ -44,7 +44,8 @@ struct Question {
   Amid amid = Amid::nothing;
 };
 
-// The work is done only after "yes". For 0.7 seconds, no click is an answer: it was meant for what lies behind.
+// The work is done only after "yes", and where there is an owner, only if `standing` still allows it. For 0.7 seconds,
+// no click is an answer: it was meant for what lies behind.
 void ask(Gtk::Widget* owner, const Question& question, sigc::slot<void()> work);
 // Where there is more to choose from. The first answer without work has the keyboard, or the first of all; Escape is
 // none.

@@ -5,7 +5,6 @@
 #include "db/user_db.h"
 #include "ui/kit/excerpt.h"
 #include "ui/kit/kit.h"
-#include "ui/kit/standing.h"
 
 using namespace ui::kit;
 using app_state::AppState;
@@ -204,8 +203,6 @@ class BackupPage : public Page {
 
   // Until it has ended, nobody shall work on what is being replaced, nor miss how it ended.
   void restore(const Restore& work) {
-    // Somebody else may just have brought another backup back, and gone on working.
-    if (!standing::allows(standing::Step::store)) return;
     auto& window = dynamic_cast<Gtk::Window&>(*get_root());
     sigc::connection stays_open = window.signal_close_request().connect([] { return true; }, false);
     background::run(*this, {{*window.get_child()}, &status_, "Wiederherstellung läuft…"}, work,
@@ -241,7 +238,6 @@ class BackupPage : public Page {
   }
 
   void remove(const BackupRecord& backup) {
-    if (!standing::allows(standing::Step::store)) return;
     status_.report(BackupManager::delete_backup(backup), fmt::format("Backup „{}“ gelöscht.", backup.filename));
     history_.keep_order();
     refill();

@@ -157,7 +157,6 @@ class EditForm : public AccountForm {
                   on(&EditForm::clear_password));
   }
   void clear_password() {
-    if (!may_write()) return;
     has_written(with_store(&UserDb::clear_password, user_.id), "Passwort wurde entfernt", &User::password_hash,
                 &User::password_salt);
   }
@@ -233,7 +232,6 @@ class UserAdminPage : public Page {
   }
 
   void remove(const User& user) {
-    if (!may_write()) return;
     const auto removed = db::remove_as_seen(user, &UserDb::get_user_by_id, &UserDb::delete_user);
     if (!removed) show_not_deleted(this, removed.error());
     refill();

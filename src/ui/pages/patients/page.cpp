@@ -160,7 +160,6 @@ class PatientsPage : public Page {
   }
 
   void remove(const PatientSummary& patient, const std::string& told, const std::optional<Patient>& seen) {
-    if (!standing::allows(standing::Step::store)) return;
     // Somebody else may have recorded something since the question.
     if (what_goes_with(patient) != told) return ask_to_remove(patient);
     const auto removed = seen ? db::remove_as_seen(*seen, &PatientDb::get_by_id, &PatientDb::remove)
