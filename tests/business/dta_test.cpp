@@ -141,7 +141,9 @@ TEST_F(Dta, ExportsWhatThePayerCanOpenAndGoesOnAfterAFailure) {
                   .value()
                   .ends_with("NSAT  00000002000000001500\r\n"));
 
-  EXPECT_TRUE(dta_export::export_month(december, "2").log.ends_with("1 exportiert, 0 Fehler\n"));
+  const std::string alone = dta_export::export_month(december, "2").log;
+  EXPECT_TRUE(holds(alone, "1 DTA-Dokument(e) erstellt. Nur für IK 2, 3 weitere(s) ausgelassen.\n")) << alone;
+  EXPECT_TRUE(alone.ends_with("1 exportiert, 0 Fehler\n")) << alone;
   EXPECT_NE(base::files::read(files[0].name).value().substr(258), file.substr(258));
 }
 
@@ -208,7 +210,7 @@ TEST_F(Dta, GoesToTheActivePayerHoweverNamesAndNumbersAreWritten) {
   const std::string log = dta_export::export_month(december, "109 519 005").log;
   EXPECT_TRUE(holds(log,
                     "! Patient 'Eva Müller': Es gibt nur einen inaktiven Kostenträger, Alt (IK: 7). Abgerechnet "
-                    "wird mit ihm.\n1 DTA-Dokument(e) erstellt.\n"))
+                    "wird mit ihm.\n1 DTA-Dokument(e) erstellt. Nur für IK 109519005, "))
       << log;
   EXPECT_TRUE(holds(log, "Exportiert: DTA_109519005_AOK NordWest_")) << log;
 

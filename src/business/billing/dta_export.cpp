@@ -129,10 +129,13 @@ Outcome export_month(date::year_month month, std::string_view only_ik, const bas
     if (finding.is_error) findings.push_back(std::move(finding));
   log += lines_of(findings);
   auto batch = generate_batch(data->patients, data->services, *payers, base::dates::today());
-  if (const std::string ik = base::digits::without_blanks(only_ik); !ik.empty())
-    std::erase_if(batch, [&](const DTADocument& other) { return other.receiver_ik != ik; });
-  if (batch.empty()) return {log + "Keine Leistungen für DTA-Export gefunden.\n"};
-  log += fmt::format("{} DTA-Dokument(e) erstellt.\n", batch.size());
+  std::string left_out;
+  if (const std::string ik = base::digits::without_blanks(only_ik); !ik.empty()) {
+    const auto others = std::erase_if(batch, [&](const DTADocument& other) { return other.receiver_ik != ik; });
+    left_out = fmt::format(" Nur für IK {}, {} weitere(s) ausgelassen.", ik, others);
+  }
+  if (batch.empty()) return {log + fmt::format("Keine Leistungen für DTA-Export gefunden.{}\n", left_out)};
+  log += fmt::format("{} DTA-Dokument(e) erstellt.{}\n", batch.size(), left_out);
 
   int exported = 0;
   int failed = 0;
