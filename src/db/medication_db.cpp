@@ -122,11 +122,12 @@ Result<> MedicationDb::for_each(const Visit& visit) const {
                                ", p.first_name || ' ' || p.last_name "
                                "FROM patients p JOIN medications m ON m.patient_id = p.id "
                                "ORDER BY p.last_name, p.id, COALESCE(m.scheduled_time, m.timing), m.name");
+    const int saved_at = column_named(rows, "updated_at");
     Result<> all_read;
     while (rows.executeStep()) {
       const auto read = attempt([&] {
         visit(row_to_medication(rows), value_at<std::string>(rows, base::field_count<Medication>),
-              readable_value_at<std::string>(rows, base::field_count<Medication> - 1).value_or(""));
+              readable_value_at<std::string>(rows, saved_at).value_or(""));
       });
       if (!read) all_read = read;
     }
