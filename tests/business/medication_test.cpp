@@ -133,7 +133,10 @@ TEST(MedicationTiming, SaysHowAPlanIsReadAndSilencesOnlyWhatItUnderstands) {
       {"", "1-0-0, ab 05.01. 2x täglich", "", "täglich, morgens", "ab 05.01. 2x täglich"},
       {"", "1-0-0", "für 7 Tage abends", "täglich, morgens", "für 7 Tage abends"},
       {"", "1-0-0 für 7 Tage abends", "", "täglich, morgens", "für 7 Tage abends"},
+      {"", "1-0-0 ab 05.01. morgens und abends", "", "täglich, morgens", "ab 05.01. morgens"},
       {"", "1-0-1", "2x täglich für 7 Tage", "täglich, morgens, abends"},
+      {"", "0-0-1 (1-0-0)", "", "täglich, morgens, abends", "0-0-1 (1-0-0)"},
+      {"14 IE 1-0-0 10 IE 0-0-1", "1-0-0", "", "täglich, morgens, abends", "14 IE 1-0-0 10 IE 0-0-1"},
       {"", "12-0-0 IE zum Frühstück, 0-0-8 IE zum Abendessen", "", "täglich, morgens, abends"},
       {"", "1-0-0 in Wasser gelöst, 0-0-1 in Wasser gelöst", "", "täglich, morgens, abends"},
       // Slips of the keyboard, but "nichts" is none.
@@ -202,6 +205,7 @@ TEST_F(MedicationPlan, FindsTheMedicineThatIsDueTogetherWithANewOne) {
     Plan planned, entered;
     bool together;
   } cases[] = {{{"14 IE", "0-0-0-1", "", "22:00"}, {"18 IE", "0-0-0-1"}, true},
+               {{"14 IE", "0-0-1", "", "21:00"}, {"18 IE", "0-0-0-1"}, true},
                {{"1 Tbl.", "1-0-1"}, {"1 Tbl.", "morgens und abends"}, true},
                {{"1 Tbl.", "1-0-0"}, {"1 Tbl.", "", "1x täglich"}, true},
                {{"1 Tbl.", "bei Bedarf"}, {"1 Tbl.", "bei Bedarf"}, true},

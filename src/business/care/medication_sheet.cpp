@@ -88,16 +88,18 @@ PerSlot<bool> planned_slots(const Medication& medication) {
 struct Times {
   std::vector<minutes> by_clock;
   PerSlot<bool> others;
+  PerSlot<bool> all;  // "0-0-1" at 21:00 is an evening's and a night's.
 };
 Times times_of(const Medication& medication) {
   const PerSlot<bool> planned = planned_slots(medication);
-  Times times{{}, planned};
+  Times times{{}, planned, planned};
   const auto add = [&](minutes time, bool is_dose = false) {
     const std::size_t slot = medication_timing::nearest_slot(time, planned);
     // "Vom 05.01. um 08:00 Uhr an: 0-0-1" has none.
     if (!planned[slot] || (!is_dose && !medication_timing::is_near(time, slot))) return;
     times.by_clock.push_back(time);
     times.others[slot] = false;
+    times.all[medication_timing::nearest_slot(time, {true, true, true, true})] = true;
   };
   if (medication.scheduled_time) add(medication.scheduled_time->since_midnight, true);
   for (const std::string& text : {medication.dosage, medication.timing, medication.frequency.value_or("")})
@@ -113,8 +115,8 @@ bool have_one_time(const Medication& one, const Medication& other) {
     const minutes apart = std::chrono::abs(time - next);
     return std::min<minutes>(apart, std::chrono::hours(24) - apart) < std::chrono::hours(2);
   };
-  return medication_timing::share_a_slot(some.others, planned_slots(other)) ||
-         medication_timing::share_a_slot(planned_slots(one), others.others) ||
+  return medication_timing::share_a_slot(some.others, others.all) ||
+         medication_timing::share_a_slot(some.all, others.others) ||
          std::ranges::any_of(some.by_clock, [&](minutes time) {
            return std::ranges::any_of(others.by_clock, [&](minutes next) { return are_near(time, next); });
          });

@@ -78,7 +78,7 @@ class Reader {
       ++first;
     while (last > first && is_amount(last - 1) && (!word(last - 1).is(')') || is_amount(last - 2))) --last;
     if (list_ && part.weekdays.any()) first = *std::exchange(list_, {}), part.leaves_out = true;
-    if (first == last && part.leaves_out) first = first_, last = std::min(at_, words_.size());
+    if (first == last && (part.leaves_out || !part.is_known)) first = first_, last = std::min(at_, words_.size());
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
     for (; first < last; ++first) part.has_span |= is_span(first);
     part.leaves_out |= part.has_span && names_another_;
@@ -266,6 +266,9 @@ class Reader {
       const bool is_sum = joint.is('+') && means(at_ + 1) == Means::number && !word(at_ + 2).is('-');
       has_sum_ |= is_sum;
       ends = (!goes_on_with_time() || (joint.is(',') && is_on_demand_up_to_joint())) && !is_sum;
+      // "1-0-0 ab 05.01. morgens und abends"
+      if (part_.has_pattern && is_behind_part_of_day_ && !joint.is(',') && means(at_ + 1) == Means::part_of_day)
+        names_another_ |= !part_.slots.at(static_cast<std::size_t>(word(at_ + 1).number));
       // "abends, 22 Uhr" is one dose.
       if (!joint.is(',') || !is_late(at_ - 1) || !is_late(at_ + 1)) is_behind_part_of_day_ = false;
     }
@@ -394,9 +397,10 @@ class Reader {
       }
       has_odd_dash_ |= is_odd_dash_between(at_, at);
       // "1-0-1 1-0-0" and "1-0-0 danach 0-0-1", but not "14 IE 1-0-0 10 IE 0-0-1"
-      part.leaves_out |= is_second && part.slots != slots &&
-                         (medication_timing::share_a_slot(part.slots, slots) ||
-                          !are_amounts_between(behind_pattern_, at_) || has_odd_dash_);
+      part.leaves_out |=
+          is_second && part.slots != slots &&
+          (medication_timing::share_a_slot(part.slots, slots) || !are_amounts_between(behind_pattern_, at_) ||
+           has_odd_dash_ || word(at_ - 1).is('('));  // "0-0-1 (1-0-0)" may be the former plan
       for (std::size_t slot = 0; slot < slots.size(); ++slot) part.slots[slot] |= slots[slot];
       behind_pattern_ = at;
       at_ = at;
