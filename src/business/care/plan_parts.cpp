@@ -266,9 +266,6 @@ class Reader {
       const bool is_sum = joint.is('+') && means(at_ + 1) == Means::number && !word(at_ + 2).is('-');
       has_sum_ |= is_sum;
       ends = (!goes_on_with_time() || (joint.is(',') && is_on_demand_up_to_joint())) && !is_sum;
-      // "1-0-0 ab 05.01. morgens und abends"
-      if (part_.has_pattern && is_behind_part_of_day_ && !joint.is(',') && means(at_ + 1) == Means::part_of_day)
-        names_another_ |= !part_.slots.at(static_cast<std::size_t>(word(at_ + 1).number));
       // "abends, 22 Uhr" is one dose.
       if (!joint.is(',') || !is_late(at_ - 1) || !is_late(at_ + 1)) is_behind_part_of_day_ = false;
     }
@@ -396,11 +393,11 @@ class Reader {
         part.doses.push_back(doses[slot]);
       }
       has_odd_dash_ |= is_odd_dash_between(at_, at);
-      // "1-0-1 1-0-0" and "1-0-0 danach 0-0-1", but not "14 IE 1-0-0 10 IE 0-0-1"
-      part.leaves_out |=
-          is_second && part.slots != slots &&
-          (medication_timing::share_a_slot(part.slots, slots) || !are_amounts_between(behind_pattern_, at_) ||
-           has_odd_dash_ || word(at_ - 1).is('('));  // "0-0-1 (1-0-0)" may be the former plan
+      // "1-0-1 1-0-0" and "1-0-0 danach 0-0-1", but not "14 IE 1-0-0 10 IE 0-0-1". "0-0-1 (1-0-0)" was changed.
+      const bool stands_alone = word(behind_pattern_).is(')') != word(at_ - 1).is('(');
+      part.leaves_out |= is_second && part.slots != slots &&
+                         (medication_timing::share_a_slot(part.slots, slots) ||
+                          !are_amounts_between(behind_pattern_, at_) || has_odd_dash_ || stands_alone);
       for (std::size_t slot = 0; slot < slots.size(); ++slot) part.slots[slot] |= slots[slot];
       behind_pattern_ = at;
       at_ = at;
