@@ -6,7 +6,6 @@
 #include <fmt/format.h>
 
 #include "base/text.h"
-#include "business/care/plan_words.h"
 #include "db/administration_db.h"
 #include "db/medication_db.h"
 #include "db/with_store.h"
@@ -19,7 +18,6 @@ using base::dates::DateTime;
 using db::administration_db::AdministrationDb;
 using medication_timing::day_of;
 using medication_timing::day_slots;
-using std::chrono::minutes;
 
 DateTime second_of(Moment moment) { return date::floor<std::chrono::seconds>(moment); }
 
@@ -84,42 +82,18 @@ PerSlot<bool> planned_slots(const Medication& medication) {
   return slots;
 }
 
-// The doses for which a plan names a time by the clock, in whichever field, and the parts of the day of all others.
-struct Times {
-  std::vector<minutes> by_clock;
-  PerSlot<bool> others;
-  PerSlot<bool> all;  // "0-0-1" at 21:00 is an evening's and a night's.
-};
-Times times_of(const Medication& medication) {
-  const PerSlot<bool> planned = planned_slots(medication);
-  Times times{{}, planned, planned};
-  const auto add = [&](minutes time, bool is_dose = false) {
-    const std::size_t slot = medication_timing::nearest_slot(time, planned);
-    // "Vom 05.01. um 08:00 Uhr an: 0-0-1" has none.
-    if (!planned[slot] || (!is_dose && !medication_timing::is_near(time, slot))) return;
-    times.by_clock.push_back(time);
-    times.others[slot] = false;
-    times.all[medication_timing::nearest_slot(time, {true, true, true, true})] = true;
-  };
-  if (medication.scheduled_time) add(medication.scheduled_time->since_midnight, true);
-  for (const std::string& text : {medication.dosage, medication.timing, medication.frequency.value_or("")})
-    for (const plan_words::Word& word : plan_words::words_of(text, ""))
-      if (word.means == plan_words::Means::time) add(minutes(static_cast<int>(word.number)));
-  return times;
-}
-
-// "14 IE morgens" and "8 IE abends" have not, nor have "6 Uhr" and "9 Uhr".
+// "14 IE morgens" and "8 IE abends" have not, nor have two times by the clock that are hours apart: 06:00 and 09:00.
 bool have_one_time(const Medication& one, const Medication& other) {
-  const Times some = times_of(one), others = times_of(other);
-  const auto are_near = [](minutes time, minutes next) {
-    const minutes apart = std::chrono::abs(time - next);
-    return std::min<minutes>(apart, std::chrono::hours(24) - apart) < std::chrono::hours(2);
-  };
-  return medication_timing::share_a_slot(some.others, others.all) ||
-         medication_timing::share_a_slot(some.all, others.others) ||
-         std::ranges::any_of(some.by_clock, [&](minutes time) {
-           return std::ranges::any_of(others.by_clock, [&](minutes next) { return are_near(time, next); });
-         });
+  const auto some = medication_timing::planned(one), others = medication_timing::planned(other);
+  for (std::size_t slot = 0; slot < some.size(); ++slot)
+    for (std::size_t next = 0; next < others.size(); ++next) {
+      const auto &dose = some[slot], &second = others[next];
+      if (!dose || !second) continue;
+      if (dose->at && second->at ? std::chrono::abs(*dose->at - *second->at) < std::chrono::hours(2)
+                                 : slot == next || (dose->from < second->until && second->from < dose->until))
+        return true;
+    }
+  return false;
 }
 
 // In one week. "Mo, Mi, Fr" and "Di, Do" never are.

@@ -61,10 +61,12 @@ PerSlot<std::optional<Window>> planned(const models::medication::Medication& med
   PerSlot<std::optional<Window>> windows;
   PerSlot<bool> free{};
   for (std::size_t slot = 0; slot < day_slots.size(); ++slot)
-    if (text.slots[slot])
-      windows[slot] = Window{day_slots[slot].from, day_slots[slot].until, day_slots[slot].word};
-    else
+    if (text.slots[slot]) {
+      windows[slot] = Window{day_slots[slot].from, day_slots[slot].until, day_slots[slot].word, text.times[slot]};
+      if (auto& at = windows[slot]->at) *at += midnight_before(*at, slot);
+    } else {
       free[slot] = true;
+    }
   if (!medication.scheduled_time) return windows;
 
   const minutes time = medication.scheduled_time->since_midnight;
@@ -73,7 +75,7 @@ PerSlot<std::optional<Window>> planned(const models::medication::Medication& med
   if (!is_near(time, slot)) slot = nearest_slot(time, free);
   const minutes midnight = midnight_before(time, slot);
   windows[slot] = Window{midnight + std::max(time - 15min, 0min), midnight + std::min<minutes>(time + 16min, 24h),
-                         base::dates::format(*medication.scheduled_time)};
+                         base::dates::format(*medication.scheduled_time), midnight + time};
   return windows;
 }
 

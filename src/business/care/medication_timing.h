@@ -46,7 +46,8 @@ base::dates::Date day_of_plan(base::dates::DateTime now);
 // When a dose is announced, counted from the midnight with which its slot's day began.
 struct Window {
   std::chrono::minutes from, until;
-  std::string label;  // "Morgens", or the fixed time
+  std::string label;                                      // "Morgens", or the fixed time
+  std::optional<std::chrono::minutes> at = std::nullopt;  // by the clock, where the plan names it for that dose
 
   bool contains(std::chrono::minutes time) const { return from <= time && time < until; }
 };

@@ -53,7 +53,7 @@ class Reader {
   void begin() {
     part_ = {.field = field_};
     heard_.clear();
-    is_behind_part_of_day_ = is_negated_ = has_span_ = has_sum_ = names_another_ = has_odd_dash_ = false;
+    is_behind_part_of_day_ = is_negated_ = has_span_ = has_sum_ = false;
     taken_away_ = {};
     first_ = at_;
   }
@@ -81,7 +81,6 @@ class Reader {
     if (first == last && (part.leaves_out || !part.is_known)) first = first_, last = std::min(at_, words_.size());
     if (first < last) part.typed = {word(first).typed.data(), word(last - 1).end()};
     for (; first < last; ++first) part.has_span |= is_span(first);
-    part.leaves_out |= part.has_span && names_another_;
 
     // "1 Spritze 0,4 ml montags 0,6 ml": more doses than times are for different days.
     const auto times = std::ranges::count(part.slots, true) + std::ssize(part.times_of_day);
@@ -156,10 +155,8 @@ class Reader {
         if (is_behind_part_of_day_) break;
         [[fallthrough]];
       case Means::part_of_day:
-        if (bool& slot = part.slots.at(static_cast<std::size_t>(one.number)); !part.has_pattern)
-          slot = true;
-        else
-          names_another_ |= !slot;
+        part.named.at(static_cast<std::size_t>(one.number)) = true;
+        if (!part.has_pattern) part.slots.at(static_cast<std::size_t>(one.number)) = true;
         is_behind_part_of_day_ = true;
         break;
       case Means::times:
@@ -392,12 +389,10 @@ class Reader {
         if (doses[slot].unit == 0) doses[slot].unit = means(at) == Means::unit ? word(at).number : marked;
         part.doses.push_back(doses[slot]);
       }
-      has_odd_dash_ |= is_odd_dash_between(at_, at);
-      // "1-0-1 1-0-0" and "1-0-0 danach 0-0-1", but not "14 IE 1-0-0 10 IE 0-0-1". "0-0-1 (1-0-0)" was changed.
-      const bool stands_alone = word(behind_pattern_).is(')') != word(at_ - 1).is('(');
+      // "1-0-1 1-0-0" and "1-0-0 danach 0-0-1", but not "14 IE 1-0-0 10 IE 0-0-1"
       part.leaves_out |= is_second && part.slots != slots &&
                          (medication_timing::share_a_slot(part.slots, slots) ||
-                          !are_amounts_between(behind_pattern_, at_) || has_odd_dash_ || stands_alone);
+                          !are_amounts_between(behind_pattern_, at_) || is_odd_dash_between(first_, at));
       for (std::size_t slot = 0; slot < slots.size(); ++slot) part.slots[slot] |= slots[slot];
       behind_pattern_ = at;
       at_ = at;
@@ -406,11 +401,14 @@ class Reader {
     return false;
   }
 
+  // And not a bracket around only one of two patterns: "0-0-1 (1-0-0)" was changed.
   bool are_amounts_between(std::size_t first, std::size_t last) const {
-    return std::all_of(words_.begin() + first, words_.begin() + last, [](const Word& one) {
+    const auto is_part_of_amount = [](const Word& one) {
       return one.means == Means::number || one.means == Means::unit ||
              std::string_view(".:=()").find(one.typed) != std::string::npos;
-    });
+    };
+    return word(first).is(')') == word(last - 1).is('(') &&
+           std::all_of(words_.begin() + first, words_.begin() + last, is_part_of_amount);
   }
   // "1-0-0 - 10 IE 0-0-1" reads like a pattern of four doses.
   bool is_odd_dash_between(std::size_t first, std::size_t last) const {
@@ -490,11 +488,9 @@ class Reader {
   // In this part
   std::set<Means> heard_;
   bool is_behind_part_of_day_ = false;
-  bool is_negated_ = false;     // as behind "nicht" and "max."
-  bool has_span_ = false;       // "5 Tage"
-  bool has_sum_ = false;        // "4 IE + 6 IE"
-  bool names_another_ = false;  // part of the day than the pattern does: "1-0-0 für 7 Tage abends"
-  bool has_odd_dash_ = false;
+  bool is_negated_ = false;  // as behind "nicht" and "max."
+  bool has_span_ = false;    // "5 Tage"
+  bool has_sum_ = false;     // "4 IE + 6 IE"
   std::size_t behind_pattern_ = 0;
 };
 

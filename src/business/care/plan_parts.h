@@ -26,6 +26,7 @@ struct Part {
   Doses doses;
   bool has_pattern = false;  // "1-0-1"
   medication_timing::PerSlot<bool> slots{};
+  medication_timing::PerSlot<bool> named{};  // in words, which beside a pattern count for nothing: "1-0-0 abends"
   std::vector<std::chrono::minutes> times_of_day;
   bool has_meals = false;
   bool has_meal = false;  // "zum Essen", which need not be all of a day

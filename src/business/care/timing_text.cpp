@@ -120,8 +120,8 @@ class Plan {
     if (std::max({part.a_day, part.count, static_cast<int>(part.times_of_day.size())}) > std::ssize(reading.slots))
       return false;  // "5x täglich"
     if (part.weekdays.any() && part.names_slots() && slots_of(part) != reading.slots)
-      return false;                                                               // "Mo morgens, Do abends"
-    if (has_pattern_ && is_for_some_days(part) && says_more(part)) return false;  // "1-0-0, ab 05.01. 2x täglich"
+      return false;                                                      // "Mo morgens, Do abends"
+    if (has_pattern_ && part.has_span && says_more(part)) return false;  // "1-0-0, ab 05.01. 2x täglich"
     const auto takes_over = [&](const Part& one) {
       return one.has_pattern && one.slots != part.slots &&
              (part.has_span || (!part.is_known && share_a_slot(one.slots, part.slots)));
@@ -131,14 +131,10 @@ class Plan {
     return !(is_unsure_of_days_ && part.has_days());
   }
 
-  // Also "abends" in "ab 05.01. morgens, abends"
-  bool is_for_some_days(const Part& part) const {
-    const Part& before = &part == &parts_.front() ? part : *std::prev(&part);
-    return part.has_span || (before.has_span && before.field == part.field);
-  }
   // Than is announced: other parts of the day, or more of them.
   bool says_more(const Part& part) const {
     PerSlot<bool> slots = slots_of(part);
+    add(part.named, slots);
     add(reading.slots, slots);
     const int a_day = std::max(part.a_day, part.leaves_days_open ? 0 : part.count);
     return slots != reading.slots || a_day > std::ranges::count(reading.slots, true);
@@ -196,6 +192,7 @@ class Plan {
         std::ranges::transform(taken, free.begin(), std::logical_not());
         const std::size_t slot = nearest_slot(time, free);
         taken[slot] = true;
+        reading.times[slot] = time;
         part.leaves_out |= !medication_timing::is_near(time, slot);  // the last of "6-10-14-18 Uhr"
       }
       add(taken, reading.slots);

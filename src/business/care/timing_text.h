@@ -15,6 +15,7 @@ using medication_timing::PerSlot;
 
 struct Reading {
   PerSlot<bool> slots{};
+  PerSlot<std::optional<std::chrono::minutes>> times{};  // of day that stand for a slot: "9 Uhr"
   // "2x täglich" has two, but says of neither when it is. So does what names none; "0-0-0" says that there is none.
   bool leaves_time_open = false;
   bool on_demand = false;                       // and therefore no slots

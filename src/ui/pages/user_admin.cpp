@@ -20,7 +20,7 @@ using models::user::User;
 namespace ui::user_admin {
 namespace {
 
-// For the buttons that write at once; forms ask by themselves.
+// For the buttons that write at once; forms and questions ask by themselves.
 bool may_write() { return standing::allows(standing::Step::store); }
 
 // What the forms for a new and for an existing account share.
